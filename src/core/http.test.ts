@@ -1,0 +1,56 @@
+import { createServer, type Server } from 'node:http'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { addressOf, refusal, requestJson } from './http'
+
+let server: Server
+let base: string
+
+beforeAll(async () => {
+  server = createServer((request, response) => {
+    if (request.url === '/stalls') {
+      response.writeHead(200, { 'Content-Type': 'application/json' })
+      response.write('{"success":')
+      return
+    }
+    const answers: Record<string, [number, string]> = {
+      '/done': [200, '{"success":true,"data":{"id":7}}'],
+      '/refused': [200, '{"success":false,"message":"Closed"}'],
+      '/portal': [200, '<html>Welcome to Airport Wi-Fi</html>'],
+      '/list': [200, '[1]'],
+    }
+    const [status, body] = answers[request.url ?? ''] ?? [500, '']
+    response.writeHead(status).end(body)
+  })
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
+  const address = server.address()
+  base = `http://127.0.0.1:${typeof address === 'object' ? address?.port : 0}`
+})
+afterAll(() => {
+  server.closeAllConnections()
+  server.close()
+})
+
+it.each([
+  ['/done', null],
+  ['/refused', 'Closed'],
+  ['/portal', 'Unreadable answer (HTTP 200)'],
+  ['/list', 'Unreadable answer (HTTP 200)'],
+  ['/broken', 'Unreadable answer (HTTP 500)'],
+])('judges the answer of %s', async (path, reason) => {
+  expect(refusal(await requestJson(base + path))).toBe(reason)
+})
+
+it('counts a body that never ends as a time-out', async () => {
+  const result = await requestJson(`${base}/stalls`, { timeoutMs: 60 })
+  expect(result).toMatchObject({ ok: false, failure: 'timeout', body: null })
+})
+
+it('reports an unreachable server without throwing', async () => {
+  expect(await requestJson('http://127.0.0.1:1/x')).toMatchObject({ status: 0, failure: 'network' })
+})
+
+it('encodes query values and leaves empty ones out', () => {
+  expect(addressOf('http://h/a', { search: 'a&b=c', page: 0, none: null, blank: '' })).toBe(
+    'http://h/a?search=a%26b%3Dc&page=0',
+  )
+})

@@ -1,0 +1,116 @@
+import { serverBase } from './deployment'
+
+/** The envelope in which the server answers. */
+export interface ApiResponse<T = unknown> {
+  success?: boolean
+  message?: string | null
+  data?: T | null
+  meta?: Record<string, unknown> | null
+  error?: {
+    reason?: string | null
+    hint?: string | null
+    message?: string | null
+    validation_errors?: Record<string, string[]> | null
+  } | null
+  [member: string]: unknown
+}
+
+export type RequestFailure = 'network' | 'timeout'
+
+export interface RequestResult<T = unknown> {
+  /** 0 when no answer came. */
+  status: number
+  ok: boolean
+  /** The answer when it was a JSON object, else null. */
+  body: ApiResponse<T> | null
+  failure: RequestFailure | null
+  header: (name: string) => string | null
+}
+
+export interface RequestOptions {
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  /** Members that are null, undefined or "" are left out. */
+  query?: Record<string, string | number | boolean | null | undefined>
+  body?: unknown
+  headers?: Record<string, string>
+  /** Covers the reading of the body too. Without it the request waits as long as it takes. */
+  timeoutMs?: number
+  credentials?: RequestCredentials
+  signal?: AbortSignal
+}
+
+export function addressOf(path: string, query: RequestOptions['query'] = {}): string {
+  const pairs = Object.entries(query)
+    .filter(([, value]) => value != null && value !== '')
+    .map(([name, value]) => `${encodeURIComponent(name)}=${encodeURIComponent(String(value))}`)
+  const address = /^https?:\/\//i.test(path) ? path : serverBase() + path
+  if (!pairs.length) return address
+  return `${address}${address.includes('?') ? '&' : '?'}${pairs.join('&')}`
+}
+
+function asEnvelope(text: string): ApiResponse | null {
+  try {
+    const value: unknown = JSON.parse(text)
+    return value !== null && typeof value === 'object' && !Array.isArray(value)
+      ? (value as ApiResponse)
+      : null
+  } catch {
+    return null
+  }
+}
+
+/** One request. It never throws and never judges: each caller reads the outcome by its own rule. */
+export async function requestJson<T = unknown>(
+  path: string,
+  options: RequestOptions = {},
+): Promise<RequestResult<T>> {
+  const abort = new AbortController()
+  let timedOut = false
+  const timer =
+    options.timeoutMs === undefined
+      ? undefined
+      : setTimeout(() => {
+          timedOut = true
+          abort.abort()
+        }, options.timeoutMs)
+  const stop = () => abort.abort()
+  if (options.signal?.aborted) stop()
+  options.signal?.addEventListener('abort', stop, { once: true })
+
+  try {
+    const headers: Record<string, string> = { Accept: 'application/json', ...options.headers }
+    if (options.body !== undefined) headers['Content-Type'] = 'application/json'
+    const answer = await fetch(addressOf(path, options.query), {
+      method: options.method ?? (options.body === undefined ? 'GET' : 'POST'),
+      headers,
+      signal: abort.signal,
+      ...(options.body === undefined ? {} : { body: JSON.stringify(options.body) }),
+      ...(options.credentials ? { credentials: options.credentials } : {}),
+    })
+    const body = asEnvelope(await answer.text()) as ApiResponse<T> | null
+    return {
+      status: answer.status,
+      ok: answer.ok,
+      body,
+      failure: null,
+      header: (name) => answer.headers.get(name),
+    }
+  } catch {
+    return { status: 0, ok: false, body: null, failure: timedOut ? 'timeout' : 'network', header: () => null }
+  } finally {
+    clearTimeout(timer)
+    options.signal?.removeEventListener('abort', stop)
+  }
+}
+
+/**
+ * The floor under every uploader's own rule: why this answer is no success, else null.
+ * The log-in page of an airport's Wi-Fi answers 200 too.
+ */
+export function refusal(result: RequestResult): string | null {
+  if (result.failure === 'timeout') return 'Request timed out'
+  if (result.failure) return 'Network error'
+  if (!result.body) return `Unreadable answer (HTTP ${result.status})`
+  if (result.body.success === false) return result.body.message || `Refused (HTTP ${result.status})`
+  return null
+}

@@ -1,0 +1,38 @@
+/** Every event that parts of the page tell each other, with what it carries. */
+export interface PageEvents {
+  'app:deep-link': { route?: unknown; kind?: unknown; payload?: unknown }
+  'rbac-denied': { route: string; perm: string }
+  'capability-changed': { key: string; value: unknown }
+  'network-changed': { connected: boolean; connectionType: string }
+  'tour-event': { type: string; tourId?: string; [member: string]: unknown }
+  'app-lock-changed': { enabled?: boolean; [member: string]: unknown }
+  'app-lock-request-setup': undefined
+  'app:lang-changed': { lang: string }
+  'i18n:translation-ready': { lang: string; count?: number; [member: string]: unknown }
+  'i18n:offline-notice': { lang: string; [member: string]: unknown }
+  'poe-main-updated': undefined
+  'geo-tree-updated': undefined
+  'tavrin-model-state': unknown
+  'tavrin-model-confirm-needed': unknown
+  'tavrin-model-confirm-response': unknown
+  [syncEvent: `sync-engine:${string}`]: unknown
+}
+
+const page: EventTarget = typeof window === 'undefined' ? new EventTarget() : window
+
+export function emitPageEvent<Name extends keyof PageEvents>(
+  name: Name,
+  ...detail: undefined extends PageEvents[Name] ? [detail?: PageEvents[Name]] : [detail: PageEvents[Name]]
+): void {
+  page.dispatchEvent(new CustomEvent(name, { detail: detail[0] }))
+}
+
+/** Listens until the returned function is called. */
+export function onPageEvent<Name extends keyof PageEvents>(
+  name: Name,
+  listener: (detail: PageEvents[Name]) => void,
+): () => void {
+  const handle = (event: Event) => listener((event as CustomEvent<PageEvents[Name]>).detail)
+  page.addEventListener(name, handle)
+  return () => page.removeEventListener(name, handle)
+}
