@@ -1,0 +1,148 @@
+import { deleteDB, openDB } from 'idb'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { storeRevision } from './changes'
+import { getCentralDb } from './connection'
+import { makeRecordEnvelope } from './envelope'
+import {
+  dbAtomicWrite,
+  dbCount,
+  dbGet,
+  dbGetByIndex,
+  dbPut,
+  dbReplaceAll,
+  dbWalkIndex,
+  safeDbPut,
+} from './operations'
+import { STORES, STORE_CATALOGUE, STORE_NAMES, type StoreName } from './schema'
+import type { CaseSymptom, PrimaryScreening, ReferralNotification } from './recordTypes'
+
+const DB_NAME = 'poe_offline_db'
+const screening = (fields: Partial<PrimaryScreening>) => makeRecordEnvelope(null, fields) as PrimaryScreening
+const symptom = (client_uuid: string, secondary_screening_id: string) =>
+  ({ client_uuid, secondary_screening_id, symptom_code: 'fever' }) as CaseSymptom
+
+async function createDatabase(version: number, stores: readonly StoreName[]) {
+  const db = await openDB(DB_NAME, version, {
+    upgrade(upgraded) {
+      for (const store of stores) upgraded.createObjectStore(store, { keyPath: STORE_CATALOGUE[store].key })
+    },
+  })
+  db.close()
+}
+
+beforeEach(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  const open = globalThis.__POE_CENTRAL_DB__
+  globalThis.__POE_CENTRAL_DB__ = null
+  if (open) (await open).close()
+  await deleteDB(DB_NAME)
+})
+
+describe('opening', () => {
+  it.each([
+    ['a new device', 0, [], 17],
+    ['a complete database', 17, STORE_NAMES, 17],
+    ['one that lacks a store', 17, STORE_NAMES.filter((name) => name !== 'self_screenings_cache'), 18],
+    ['a newer one', 20, STORE_NAMES, 20],
+  ] as const)('brings %s to its version with every store', async (_name, version, stores, expected) => {
+    if (version) await createDatabase(version, stores)
+    const db = await getCentralDb()
+    expect(db.version).toBe(expected)
+    expect([...db.objectStoreNames].sort()).toEqual([...STORE_NAMES].sort())
+    expect(await getCentralDb()).toBe(db)
+  })
+
+  it('lets another tab upgrade and then opens what that tab left', async () => {
+    await getCentralDb()
+    await createDatabase(21, [])
+    expect((await getCentralDb()).version).toBe(21)
+  })
+})
+
+describe('writing', () => {
+  it('keeps the newer record, also when both writers start together', async () => {
+    const record = screening({ client_uuid: 'a', record_version: 3 })
+    await dbPut(STORES.PRIMARY_SCREENINGS, record)
+    await Promise.all([
+      safeDbPut(STORES.PRIMARY_SCREENINGS, { ...record, record_version: 5, void_reason: 'newer' }),
+      safeDbPut(STORES.PRIMARY_SCREENINGS, { ...record, record_version: 4, void_reason: 'older' }),
+    ])
+    expect(await dbGet(STORES.PRIMARY_SCREENINGS, 'a')).toMatchObject({
+      record_version: 5,
+      void_reason: 'newer',
+    })
+  })
+
+  it('stores what the caller held when the write began', async () => {
+    const record = screening({ client_uuid: 'a', void_reason: 'then' })
+    const writing = dbPut(STORES.PRIMARY_SCREENINGS, record)
+    record.void_reason = 'later'
+    await writing
+    expect((await dbGet(STORES.PRIMARY_SCREENINGS, 'a'))?.void_reason).toBe('then')
+  })
+
+  it('writes both records or neither', async () => {
+    const broken = { status: 'OPEN' } as ReferralNotification
+    await expect(
+      dbAtomicWrite([
+        { store: STORES.PRIMARY_SCREENINGS, record: screening({ client_uuid: 'a' }) },
+        { store: STORES.NOTIFICATIONS, record: broken },
+      ]),
+    ).rejects.toThrow()
+    expect(await dbCount(STORES.PRIMARY_SCREENINGS)).toBe(0)
+  })
+
+  it('replaces a whole set, and keeps the old one when a new row is unusable', async () => {
+    const { SECONDARY_SYMPTOMS } = STORES
+    await dbPut(SECONDARY_SYMPTOMS, symptom('other', 'case-2'))
+    await dbReplaceAll(SECONDARY_SYMPTOMS, 'secondary_screening_id', 'case-1', [symptom('old', 'case-1')])
+    const unusable = { secondary_screening_id: 'case-1' } as CaseSymptom
+    await expect(
+      dbReplaceAll(SECONDARY_SYMPTOMS, 'secondary_screening_id', 'case-1', [
+        symptom('new', 'case-1'),
+        unusable,
+      ]),
+    ).rejects.toThrow()
+    const kept = await dbGetByIndex(SECONDARY_SYMPTOMS, 'secondary_screening_id', 'case-1')
+    expect(kept.map((row) => row.client_uuid)).toEqual(['old'])
+    expect(await dbReplaceAll(SECONDARY_SYMPTOMS, 'secondary_screening_id', 'case-1', null)).toEqual({
+      deleted: 1,
+      inserted: 0,
+    })
+    expect(await dbCount(SECONDARY_SYMPTOMS)).toBe(1)
+  })
+
+  it('raises the revision of the stores written to, and of no other', async () => {
+    const before = [storeRevision(STORES.PRIMARY_SCREENINGS), storeRevision(STORES.ALERTS)]
+    await dbPut(STORES.PRIMARY_SCREENINGS, screening({}))
+    expect(storeRevision(STORES.PRIMARY_SCREENINGS)).toBeGreaterThan(before[0]!)
+    expect(storeRevision(STORES.ALERTS)).toBe(before[1])
+  })
+})
+
+describe('reading', () => {
+  it('refuses a look-up by a value that no record can be indexed by', async () => {
+    await expect(dbGetByIndex(STORES.USERS_LOCAL, 'is_active', null as never)).rejects.toThrow()
+  })
+
+  it('walks an index from the newest on and stops at the page', async () => {
+    for (const day of ['01', '03', '02'])
+      await dbPut(STORES.PRIMARY_SCREENINGS, screening({ captured_at: `2026-03-${day} 08:00:00` }))
+    const page = await dbWalkIndex(STORES.PRIMARY_SCREENINGS, {
+      index: 'captured_at',
+      direction: 'prev',
+      limit: 2,
+    })
+    expect(page.map((row) => row.captured_at.slice(8, 10))).toEqual(['03', '02'])
+  })
+})
+
+it('builds an envelope without a user, and lets the caller replace any field', () => {
+  expect(makeRecordEnvelope(null, { record_version: 4 })).toMatchObject({
+    created_by_user_id: null,
+    poe_code: null,
+    sync_status: 'UNSYNCED',
+    record_version: 4,
+  })
+  expect(makeRecordEnvelope({ poe_code: '' }).poe_code).toBe('')
+})

@@ -1,0 +1,221 @@
+import type { IDBPTransaction } from 'idb'
+import { noteStoreWrites } from './changes'
+import { getCentralDb } from './connection'
+import { dbLog } from './log'
+import { STORE_KEY_PATHS, type StoreIndex, type StoreName, type StoreRecord } from './schema'
+
+type WriteTransaction = IDBPTransaction<unknown, StoreName[], 'readwrite'>
+
+/** Plain data, taken at once so that later changes by the caller are not stored. */
+export function plainCopy<T>(record: T): T {
+  if (record === null || typeof record !== 'object') return record
+  try {
+    return JSON.parse(JSON.stringify(record)) as T
+  } catch {
+    const own = Object.entries(record).filter(([, value]) => !['function', 'symbol'].includes(typeof value))
+    return Object.fromEntries(own) as T
+  }
+}
+
+/**
+ * Runs `work` in one read-write transaction over `stores`. Everything in it is stored, or nothing.
+ * `work` must not wait for anything but the transaction's own requests.
+ */
+export async function inTransaction<T>(
+  stores: readonly StoreName[],
+  abortText: string,
+  work: (transaction: WriteTransaction) => Promise<T>,
+): Promise<T> {
+  const db = await getCentralDb()
+  const transaction = db.transaction([...stores], 'readwrite') as unknown as WriteTransaction
+  const done = transaction.done.then(
+    () => null,
+    (error: unknown) => error ?? new DOMException(abortText, 'AbortError'),
+  )
+  let result: T
+  try {
+    result = await work(transaction)
+  } catch (error) {
+    try {
+      transaction.abort()
+    } catch {
+      // It has ended already.
+    }
+    await done
+    throw transaction.error ?? error
+  }
+  const failed = await done
+  if (failed) throw transaction.error ?? new DOMException(abortText, 'AbortError')
+  noteStoreWrites(...stores)
+  return result
+}
+
+export async function dbGet<S extends StoreName>(store: S, key: IDBValidKey): Promise<StoreRecord<S> | null> {
+  const db = await getCentralDb()
+  return ((await db.get(store, key)) as StoreRecord<S> | undefined) ?? null
+}
+
+export async function dbGetAll<S extends StoreName>(store: S): Promise<StoreRecord<S>[]> {
+  const db = await getCentralDb()
+  return (await db.getAll(store)) as StoreRecord<S>[]
+}
+
+/** All records whose indexed field equals the value, or lies in the key range. */
+export async function dbGetByIndex<S extends StoreName>(
+  store: S,
+  index: StoreIndex<S>,
+  value: IDBValidKey | IDBKeyRange,
+): Promise<StoreRecord<S>[]> {
+  const db = await getCentralDb()
+  return (await db.getAllFromIndex(store, index, rangeOf(value))) as StoreRecord<S>[]
+}
+
+export async function dbCountByIndex<S extends StoreName>(
+  store: S,
+  index: StoreIndex<S>,
+  value: IDBValidKey | IDBKeyRange,
+): Promise<number> {
+  const db = await getCentralDb()
+  return db.countFromIndex(store, index, rangeOf(value))
+}
+
+export async function dbCount(store: StoreName): Promise<number> {
+  const db = await getCentralDb()
+  return db.count(store)
+}
+
+// A value that is no valid key raises here, so a look-up by null rejects instead of finding everything.
+const rangeOf = (value: IDBValidKey | IDBKeyRange): IDBKeyRange =>
+  value instanceof IDBKeyRange ? value : IDBKeyRange.only(value)
+
+export interface WalkOptions<S extends StoreName> {
+  index: StoreIndex<S>
+  range?: IDBKeyRange | null
+  /** "prev" walks from the highest key down. */
+  direction?: IDBCursorDirection
+  /** Stops after this many accepted records. */
+  limit?: number
+  accept?: (record: StoreRecord<S>) => boolean
+}
+
+/** Records in the order of an index, a page's worth at a time; the rest of the store is not read. */
+export async function dbWalkIndex<S extends StoreName>(
+  store: S,
+  { index, range = null, direction = 'next', limit = Infinity, accept = () => true }: WalkOptions<S>,
+): Promise<StoreRecord<S>[]> {
+  const db = await getCentralDb()
+  const found: StoreRecord<S>[] = []
+  if (limit <= 0) return found
+  let cursor = await db.transaction(store).store.index(index).openCursor(range, direction)
+  while (cursor) {
+    const record = cursor.value as StoreRecord<S>
+    if (accept(record)) found.push(record)
+    if (found.length >= limit) break
+    cursor = await cursor.continue()
+  }
+  return found
+}
+
+// A failed request aborts the transaction, and the transaction reports it.
+function putAll(transaction: WriteTransaction, store: StoreName, copies: readonly unknown[]) {
+  for (const copy of copies)
+    transaction
+      .objectStore(store)
+      .put(copy)
+      .catch(() => {})
+}
+
+export async function dbPut<S extends StoreName>(store: S, record: StoreRecord<S>): Promise<void> {
+  const copy = plainCopy(record)
+  await inTransaction([store], `IDB put aborted on ${store}`, (transaction) =>
+    transaction.objectStore(store).put(copy),
+  )
+}
+
+const versionOf = (record: unknown): number =>
+  Number((record as { record_version?: number } | undefined)?.record_version ?? 0) || 0
+
+/** Refuses to overwrite a newer record; comparison and write share one transaction. */
+export async function safeDbPut<S extends StoreName>(store: S, record: StoreRecord<S>): Promise<void> {
+  const copy = plainCopy(record)
+  const key = (copy as Record<string, IDBValidKey>)[STORE_KEY_PATHS[store]]
+  await inTransaction([store], `IDB put aborted on ${store}`, async (transaction) => {
+    const target = transaction.objectStore(store)
+    const stored: unknown = key === undefined ? undefined : await target.get(key)
+    if (stored && versionOf(stored) > versionOf(copy)) {
+      dbLog(
+        'WARN',
+        `safeDbPut: stale write BLOCKED — ${store}/${String(key)} ` +
+          `(stored v${versionOf(stored)} > write v${versionOf(copy)})`,
+      )
+      return
+    }
+    await target.put(copy)
+  })
+}
+
+export async function dbDelete(store: StoreName, key: IDBValidKey): Promise<void> {
+  await inTransaction([store], `dbDelete aborted on ${store}`, (transaction) =>
+    transaction.objectStore(store).delete(key),
+  )
+}
+
+async function deleteMatching(
+  transaction: WriteTransaction,
+  store: StoreName,
+  index: string,
+  value: IDBValidKey,
+): Promise<number> {
+  const target = transaction.objectStore(store)
+  const keys = await target.index(index).getAllKeys(IDBKeyRange.only(value))
+  for (const key of keys) target.delete(key).catch(() => {})
+  return keys.length
+}
+
+export async function dbDeleteByIndex<S extends StoreName>(
+  store: S,
+  index: StoreIndex<S>,
+  value: IDBValidKey,
+): Promise<number> {
+  return inTransaction([store], `dbDeleteByIndex aborted on ${store}`, (transaction) =>
+    deleteMatching(transaction, store, index, value),
+  )
+}
+
+export async function dbPutBatch<S extends StoreName>(
+  store: S,
+  records: readonly StoreRecord<S>[] | null | undefined,
+): Promise<void> {
+  if (!records?.length) return
+  const copies = records.map(plainCopy)
+  await inTransaction([store], `dbPutBatch aborted on ${store}`, async (transaction) =>
+    putAll(transaction, store, copies),
+  )
+}
+
+/** Replaces the whole set of an index value: the old rows go and the new ones come, or nothing changes. */
+export async function dbReplaceAll<S extends StoreName>(
+  store: S,
+  index: StoreIndex<S>,
+  value: IDBValidKey,
+  records: readonly StoreRecord<S>[] | null | undefined,
+): Promise<{ deleted: number; inserted: number }> {
+  const copies = (records ?? []).map(plainCopy)
+  return inTransaction([store], `dbReplaceAll aborted on ${store}`, async (transaction) => {
+    const deleted = await deleteMatching(transaction, store, index, value)
+    putAll(transaction, store, copies)
+    return { deleted, inserted: copies.length }
+  })
+}
+
+export type StoreEntry = { [S in StoreName]: { store: S; record: StoreRecord<S> } }[StoreName]
+
+/** Puts into several stores at once: every record is stored, or none is. */
+export async function dbAtomicWrite(entries: readonly StoreEntry[] | null | undefined): Promise<void> {
+  if (!entries?.length) return
+  const copies = entries.map(({ store, record }) => ({ store, record: plainCopy(record) }))
+  const stores = [...new Set(copies.map(({ store }) => store))]
+  await inTransaction(stores, 'dbAtomicWrite aborted', async (transaction) => {
+    for (const { store, record } of copies) putAll(transaction, store, [record])
+  })
+}
