@@ -1,0 +1,54 @@
+import { isKnownRole, POE_ROLES, type RoleHolder } from './roles'
+
+export interface ScopedUser extends RoleHolder {
+  country_code?: string | null
+  province_code?: string | null
+  pheoc_code?: string | null
+  district_code?: string | null
+  poe_code?: string | null
+}
+
+export interface RoleScope {
+  level: 'NONE' | 'NATIONAL' | 'PHEOC' | 'DISTRICT' | 'POE' | 'UNKNOWN'
+  code: string | null
+  label: string
+}
+
+/** The geographic unit that a user answers for. */
+export function roleScope(user: ScopedUser | null | undefined): RoleScope {
+  const role = user?.role_key
+  if (!user || !role) return { level: 'NONE', code: null, label: 'No scope' }
+  if (!isKnownRole(role)) return { level: 'UNKNOWN', code: null, label: role }
+  switch (role) {
+    case 'NATIONAL_ADMIN':
+      return { level: 'NATIONAL', code: user.country_code || null, label: 'National' }
+    case 'PHEOC_OFFICER':
+      return {
+        level: 'PHEOC',
+        code: user.pheoc_code || user.province_code || null,
+        label: 'PHEOC / Province',
+      }
+    case 'DISTRICT_SUPERVISOR':
+      return { level: 'DISTRICT', code: user.district_code || null, label: 'District' }
+    default:
+      return { level: 'POE', code: user.poe_code || null, label: 'POE' }
+  }
+}
+
+function scopeField(role: string | null | undefined) {
+  if (POE_ROLES.includes(role ?? '')) return 'poe_code'
+  if (role === 'DISTRICT_SUPERVISOR') return 'district_code'
+  if (role === 'PHEOC_OFFICER') return 'pheoc_code'
+  return 'country_code'
+}
+
+/** Whether the badges count a record. Unlike `roleScope`, no code stands in for a missing one. */
+export function isInUserScope(
+  record: (Omit<ScopedUser, 'role_key'> & { deleted_at?: unknown }) | null | undefined,
+  user: ScopedUser | null | undefined,
+  role: string | null | undefined = user?.role_key,
+): boolean {
+  if (!record || record.deleted_at) return false
+  const field = scopeField(role)
+  return Boolean(user?.[field]) && user![field] === record[field]
+}
