@@ -1,0 +1,196 @@
+import type { SessionRecord } from '@/access/session'
+import { APP_CONFIG } from '@/core/appConfig'
+import { newUuid } from '@/core/ids'
+import { nowTimestamp } from '@/core/recordTime'
+import { detectPlatform, getDeviceId } from '@/db/device'
+import { makeRecordEnvelope } from '@/db/envelope'
+import { dbAtomicWrite, dbGet, dbGetByIndex, dbPut, safeDbPut } from '@/db/operations'
+import type {
+  PrimaryScreening,
+  ReferralNotification,
+  ReferralPriority,
+  TravelDirection,
+} from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
+import { FEVER_C, HIGH_FEVER_C } from './temperature'
+
+/** The signs that a primary officer ticks, in the order of the form. */
+export const CARDINAL_SIGNS = Object.freeze([
+  'temperature',
+  'vomiting',
+  'diarrhea',
+  'bleeding_bruising',
+  'confusion_recent_onset',
+  'skin_rash',
+  'cough',
+  'obviously_unwell',
+] as const)
+export type CardinalSign = (typeof CARDINAL_SIGNS)[number]
+
+export interface CaptureValues {
+  direction: TravelDirection
+  gender: 'MALE' | 'FEMALE'
+  /** As typed; empty when not measured. */
+  temperature: string
+  symptomsPresent: boolean
+  name: string
+  /** In the order in which they were ticked. */
+  signs: readonly CardinalSign[]
+  document?: Partial<
+    Pick<
+      PrimaryScreening,
+      | 'traveler_nationality_country_code'
+      | 'travel_document_type'
+      | 'travel_document_number'
+      | 'traveler_age_years'
+      | 'traveler_dob'
+    >
+  >
+}
+
+export interface Capture {
+  screening: PrimaryScreening
+  referral: ReferralNotification | null
+}
+
+type Officer = Partial<SessionRecord>
+
+export function referralPriority(temperature: number | null): ReferralPriority {
+  if (temperature !== null && temperature >= HIGH_FEVER_C) return 'CRITICAL'
+  return temperature !== null && temperature >= FEVER_C ? 'HIGH' : 'NORMAL'
+}
+
+const deviceTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone
+
+export function buildScreening(officer: Officer, values: CaptureValues): PrimaryScreening {
+  const typed = values.temperature.trim()
+  const temperature = typed ? Number(typed.replace(',', '.')) : null
+  const { document = {} } = values
+  return makeRecordEnvelope(officer, {
+    traveler_direction: values.direction,
+    gender: values.gender,
+    traveler_full_name: values.name.trim() || null,
+    temperature_value: temperature,
+    temperature_unit: temperature === null ? null : ('C' as const),
+    symptoms_present: values.symptomsPresent ? (1 as const) : (0 as const),
+    quick_symptoms_json: values.signs.length
+      ? JSON.stringify(values.signs.map((sign) => `cardinal:${sign}`))
+      : null,
+    captured_at: nowTimestamp(),
+    captured_timezone: deviceTimeZone(),
+    referral_created: values.symptomsPresent ? (1 as const) : (0 as const),
+    record_status: 'COMPLETED' as const,
+    void_reason: null,
+    traveler_nationality_country_code: document.traveler_nationality_country_code || null,
+    travel_document_type: document.travel_document_type || null,
+    travel_document_number: document.travel_document_number || null,
+    traveler_age_years: document.traveler_age_years ?? null,
+    traveler_dob: document.traveler_dob || null,
+  })
+}
+
+function reasonText(officer: Officer, screening: PrimaryScreening, priority: ReferralPriority): string {
+  const { temperature_value: temperature, temperature_unit: unit } = screening
+  return [
+    'Symptoms present.',
+    `Direction: ${screening.traveler_direction}.`,
+    `Sex: ${screening.gender}.`,
+    `Temp: ${temperature === null ? 'Not measured' : `${temperature.toFixed(1)}°${unit}`}.`,
+    `Priority: ${priority}.`,
+    `Traveler: ${screening.traveler_full_name ?? '—'}.`,
+    `POE: ${officer.poe_code}.`,
+    `Officer: ${officer.full_name || officer.username || 'Officer'}.`,
+  ].join(' ')
+}
+
+/** Asks for a secondary screening. It is never uploaded: the server raises its own referral. */
+export function buildReferral(officer: Officer, screening: PrimaryScreening): ReferralNotification {
+  const priority = referralPriority(screening.temperature_value)
+  const { captured_at } = screening
+  return {
+    client_uuid: newUuid(),
+    reference_data_version: APP_CONFIG.REFERENCE_DATA_VER,
+    country_code: screening.country_code,
+    province_code: screening.province_code,
+    pheoc_code: screening.pheoc_code,
+    district_code: screening.district_code,
+    poe_code: screening.poe_code,
+    primary_screening_id: screening.client_uuid,
+    primary_uuid: screening.client_uuid,
+    created_by_user_id: screening.created_by_user_id,
+    notification_type: 'SECONDARY_REFERRAL',
+    status: 'OPEN',
+    priority,
+    reason_code: 'PRIMARY_SYMPTOMS_DETECTED',
+    reason_text: reasonText(officer, screening, priority),
+    assigned_role_key: 'POE_SECONDARY',
+    assigned_user_id: null,
+    opened_at: null,
+    closed_at: null,
+    device_id: getDeviceId(),
+    app_version: APP_CONFIG.VERSION,
+    platform: detectPlatform(),
+    record_version: 1,
+    sync_status: 'UNSYNCED',
+    synced_at: null,
+    last_sync_error: null,
+    sync_attempt_count: 0,
+    created_at: captured_at,
+    updated_at: captured_at,
+    captured_at,
+    gender: screening.gender,
+    traveler_full_name: screening.traveler_full_name,
+    traveler_direction: screening.traveler_direction,
+    temperature_value: screening.temperature_value,
+    temperature_unit: screening.temperature_unit,
+    screener_name: officer.full_name || officer.username || null,
+  }
+}
+
+/** Stores a traveller; a symptomatic one together with the referral, or neither. */
+export async function captureScreening(officer: Officer, values: CaptureValues): Promise<Capture> {
+  const screening = buildScreening(officer, values)
+  if (!values.symptomsPresent) {
+    await dbPut(STORES.PRIMARY_SCREENINGS, screening)
+    return { screening, referral: null }
+  }
+  const referral = buildReferral(officer, screening)
+  await dbAtomicWrite([
+    { store: STORES.PRIMARY_SCREENINGS, record: screening },
+    { store: STORES.NOTIFICATIONS, record: referral },
+  ])
+  return { screening, referral }
+}
+
+export const VOID_REASON_MIN_LENGTH = 10
+
+const nextVersion = (record: { record_version?: number }) => (record.record_version ?? 1) + 1
+
+/** Marks a screening void and closes its referrals. False when the record is gone or the reason too short. */
+export async function voidScreening(clientUuid: string, reason: string): Promise<boolean> {
+  const void_reason = reason.trim()
+  if (void_reason.length < VOID_REASON_MIN_LENGTH) return false
+  const stored = await dbGet(STORES.PRIMARY_SCREENINGS, clientUuid)
+  if (!stored) return false
+  const now = nowTimestamp()
+  await safeDbPut(STORES.PRIMARY_SCREENINGS, {
+    ...stored,
+    record_status: 'VOIDED',
+    void_reason,
+    sync_status: 'UNSYNCED',
+    record_version: nextVersion(stored),
+    updated_at: now,
+  })
+  if (stored.referral_created !== 1) return true
+  const referrals = await dbGetByIndex(STORES.NOTIFICATIONS, 'primary_screening_id', clientUuid)
+  for (const referral of referrals.filter(({ status }) => status !== 'CLOSED'))
+    await safeDbPut(STORES.NOTIFICATIONS, {
+      ...referral,
+      status: 'CLOSED',
+      closed_at: now,
+      sync_status: 'UNSYNCED',
+      record_version: nextVersion(referral),
+      updated_at: now,
+    })
+  return true
+}

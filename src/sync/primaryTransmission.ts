@@ -1,0 +1,90 @@
+import { readSignedInUser } from '@/access/session'
+import { APP_CONFIG } from '@/core/appConfig'
+import { refusal, requestJson, type RequestResult } from '@/core/http'
+import { dbGetByIndex } from '@/db/operations'
+import type { PrimaryScreening } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
+import { serverIdOf } from '@/db/serverCopy'
+import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
+import { patchRecord } from './recordState'
+import { serverNow } from './serverTime'
+
+export interface ScreeningAnswer {
+  id?: number | null
+  notification?: { id?: number | null } | null
+}
+
+export interface ScreeningTransmission {
+  /** The answer that decides: the upload's, or the void's when that was the last step. */
+  result: RequestResult<ScreeningAnswer>
+  /** The server's id of the screening as far as known now. */
+  serverId: number | string | null
+}
+
+const accepted = (result: RequestResult) => result.ok && refusal(result) === null
+
+/**
+ * Carries one screening to the server, and its void when it is void: the upload's body can't say so.
+ * What the server answered is judged, and marked on the record, by the caller. `beside` adds members
+ * to the body.
+ */
+export async function transmitScreening(
+  screening: PrimaryScreening,
+  beside: Record<string, unknown> = {},
+): Promise<ScreeningTransmission> {
+  const voided = screening.record_status === 'VOIDED'
+  let serverId = serverIdOf(screening)
+  if (!voided || !serverId) {
+    const result = await requestJson<ScreeningAnswer>('/primary-screenings', {
+      body: { ...buildPrimaryScreeningPayload(screening), ...beside },
+      timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
+    })
+    serverId = result.body?.data?.id ?? serverId
+    if (!voided || !accepted(result) || !serverId) return { result, serverId }
+    await keepServerId(screening.client_uuid, serverId)
+    await linkServerReferral(screening, result.body?.data?.notification?.id)
+  }
+  const result = await requestJson<ScreeningAnswer>(
+    `/primary-records/${encodeURIComponent(String(serverId))}/void`,
+    {
+      method: 'PATCH',
+      body: {
+        user_id: readSignedInUser().id ?? screening.created_by_user_id,
+        void_reason: screening.void_reason,
+      },
+      timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
+    },
+  )
+  return { result, serverId }
+}
+
+// A void that fails after the upload must not forget that the server knows the record.
+const keepServerId = (clientUuid: string, id: number | string) =>
+  patchRecord(STORES.PRIMARY_SCREENINGS, clientUuid, null, (stored) => ({ ...stored, id }))
+
+/** Writes the server's referral id into the referral that this device made for a screening. */
+export async function linkServerReferral(
+  screening: Pick<PrimaryScreening, 'client_uuid' | 'referral_created'>,
+  referralId: number | string | null | undefined,
+): Promise<void> {
+  if (!referralId || screening.referral_created !== 1) return
+  const referrals = await dbGetByIndex(STORES.NOTIFICATIONS, 'primary_screening_id', screening.client_uuid)
+  const now = serverNow()
+  for (const { client_uuid, id, sync_status } of referrals) {
+    if (id && sync_status === 'SYNCED') continue
+    await patchRecord(STORES.NOTIFICATIONS, client_uuid, null, (stored) => {
+      const record_version = (stored.record_version || 1) + 1
+      return {
+        ...stored,
+        id: referralId,
+        server_id: referralId,
+        sync_status: 'SYNCED',
+        synced_at: now,
+        last_sync_error: null,
+        record_version,
+        last_synced_record_version: record_version,
+        updated_at: now,
+      }
+    })
+  }
+}

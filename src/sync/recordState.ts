@@ -1,0 +1,181 @@
+import { parseRecordTime } from '@/core/recordTime'
+import { readSignedInUser } from '@/access/session'
+import { inTransaction, plainCopy } from '@/db/operations'
+import type { SyncFields } from '@/db/recordTypes'
+import { STORE_KEY_PATHS, type StoreRecord } from '@/db/schema'
+import { emitSyncEvent, messageOf } from './events'
+import { serverNow } from './serverTime'
+
+/** Stores whose records the uploaders follow. */
+export type SyncedStore =
+  | 'primary_screenings'
+  | 'notifications'
+  | 'secondary_screenings'
+  | 'alerts'
+  | 'alert_followups'
+  | 'aggregated_submissions'
+  | 'poe_notification_contacts'
+  | 'traced_contacts'
+  | 'users_local'
+
+export type PatchOutcome<T> =
+  | { ok: true; record: T; aborted?: undefined }
+  | {
+      ok?: undefined
+      aborted:
+        'no-record' | 'concurrent-edit' | 'patcher-throw' | 'patcher-key-changed' | 'put-throw' | 'get-error'
+      current?: T
+      err?: string
+    }
+
+const versionOr = (record: SyncFields, fallback: 0 | 1): number => Number(record.record_version) || fallback
+
+/**
+ * Changes one record as it is stored now, in one transaction. With `expectedVersion` a record that
+ * has been edited since is left alone.
+ */
+export async function patchRecord<S extends SyncedStore>(
+  store: S,
+  key: string,
+  expectedVersion: number | null,
+  change: (stored: StoreRecord<S>) => StoreRecord<S> | null | undefined,
+): Promise<PatchOutcome<StoreRecord<S>>> {
+  return inTransaction([store], `tx aborted on ${store}`, async (transaction) => {
+    const target = transaction.objectStore(store)
+    let stored: StoreRecord<S> | undefined
+    try {
+      stored = (await target.get(key)) as StoreRecord<S> | undefined
+    } catch (error) {
+      return { aborted: 'get-error', err: messageOf(error) }
+    }
+    if (!stored) return { aborted: 'no-record' }
+    if (expectedVersion !== null && versionOr(stored, 0) > expectedVersion)
+      return { aborted: 'concurrent-edit', current: stored }
+
+    let next: StoreRecord<S> | null | undefined
+    try {
+      next = change(stored)
+    } catch (error) {
+      return { aborted: 'patcher-throw', err: messageOf(error) }
+    }
+    const keyPath = STORE_KEY_PATHS[store] as keyof StoreRecord<S>
+    if (!next || next[keyPath] !== stored[keyPath]) return { aborted: 'patcher-key-changed' }
+    const record = plainCopy(next)
+    try {
+      await target.put(record)
+    } catch (error) {
+      return { aborted: 'put-throw', err: messageOf(error) }
+    }
+    return { ok: true, record }
+  })
+}
+
+/** The mark before a request. Gives the record to send, or null when it was edited or deleted meanwhile. */
+export async function markAttempting<S extends SyncedStore>(
+  store: S,
+  selected: StoreRecord<S>,
+): Promise<StoreRecord<S> | null> {
+  const now = serverNow()
+  const outcome = await patchRecord(store, selected.client_uuid, versionOr(selected, 1), (stored) => ({
+    ...stored,
+    sync_attempt_count: (stored.sync_attempt_count ?? 0) + 1,
+    last_sync_attempt_at: now,
+    last_sync_error: null,
+    record_version: versionOr(stored, 1) + 1,
+    updated_at: now,
+  }))
+  if (outcome.ok) return outcome.record
+  emitSyncEvent('mark-attempting-aborted', {
+    store,
+    client_uuid: selected.client_uuid,
+    reason: outcome.aborted,
+  })
+  return null
+}
+
+/**
+ * The mark after the server accepted what was sent. A record edited meanwhile stays to be sent
+ * again, and nothing of the edit is lost.
+ */
+export async function markSynced<S extends SyncedStore>(
+  store: S,
+  sent: StoreRecord<S>,
+  extra: Partial<StoreRecord<S>> = {},
+): Promise<void> {
+  const now = serverNow()
+  const sentVersion = versionOr(sent, 1)
+  const outcome = await patchRecord(store, sent.client_uuid, null, (stored) => {
+    const editedMeanwhile = versionOr(stored, 0) > sentVersion
+    return {
+      ...stored,
+      ...extra,
+      sync_status: editedMeanwhile ? 'UNSYNCED' : 'SYNCED',
+      // Without a value the field is not stored.
+      sync_retryable: editedMeanwhile || undefined,
+      last_sync_error: null,
+      _4xx_streak: 0,
+      last_synced_record_version: sentVersion,
+      record_version: versionOr(stored, 1),
+      synced_at: now,
+      updated_at: now,
+    }
+  })
+  if (outcome.aborted)
+    emitSyncEvent('mark-synced-aborted', { store, client_uuid: sent.client_uuid, reason: outcome.aborted })
+}
+
+/** The mark after a failure. A record that another uploader has brought up to date keeps its success. */
+export async function markFailed<S extends SyncedStore>(
+  store: S,
+  record: StoreRecord<S>,
+  message: unknown,
+  { is4xx = false }: { is4xx?: boolean } = {},
+): Promise<void> {
+  const now = serverNow()
+  await patchRecord(store, record.client_uuid, null, (stored) =>
+    isUpToDate(stored)
+      ? stored
+      : {
+          ...stored,
+          sync_status: 'UNSYNCED',
+          last_sync_error: (messageOf(message) || 'unknown').slice(0, 500),
+          sync_retryable: true,
+          _4xx_streak: (stored._4xx_streak ?? 0) + (is4xx ? 1 : 0),
+          record_version: versionOr(stored, 1) + 1,
+          updated_at: now,
+        },
+  )
+}
+
+export const isUpToDate = (record: SyncFields): boolean =>
+  record.sync_status === 'SYNCED' && (record.last_synced_record_version ?? 0) >= (record.record_version ?? 0)
+
+const BACKOFF_LADDER = [1000, 2000, 4000, 8000, 16_000, 32_000, 60_000] as const
+const CLIENT_ERROR_WAIT_MS = 180_000
+
+/** Whether a record's last attempt is too recent to try again. */
+export function inBackoff(record: SyncFields, now = Date.now()): boolean {
+  const last = parseRecordTime(record.last_sync_attempt_at)
+  if (!last) return false
+  const step = Math.min(Math.max(record.sync_attempt_count ?? 0, 0), BACKOFF_LADDER.length - 1)
+  const wait = (record._4xx_streak ?? 0) >= 1 ? CLIENT_ERROR_WAIT_MS : BACKOFF_LADDER[step]!
+  return now - last.getTime() < wait
+}
+
+/** The one country name that records may carry in place of a user's country code. */
+const TENANT_ALIASES: Readonly<Record<string, string>> = {
+  QL: 'QUELARI',
+  QT: 'DORNESA',
+  QH: 'SORVATH',
+  QB: 'IBRELIA',
+}
+
+/** Whether the signed-in user may upload a record; nobody signed in, nothing goes out. */
+export function inTenantScope(record: { country_code?: unknown }): boolean {
+  const user = readSignedInUser()
+  if (!user.id) return false
+  const own = String(user.country_code ?? '').toUpperCase()
+  const theirs = String(record.country_code ?? '').toUpperCase()
+  if (!own || !theirs || own === theirs) return true
+  return Object.hasOwn(TENANT_ALIASES, own) && TENANT_ALIASES[own] === theirs
+}
