@@ -1,0 +1,69 @@
+import { Capacitor, registerPlugin } from '@capacitor/core'
+import type { DeviceServices } from './deviceServices'
+
+export type NativePlatform = 'android' | 'ios' | 'web'
+export type ServiceName = keyof DeviceServices
+type Loader<Name extends ServiceName> = () => Promise<DeviceServices[Name] | null>
+
+/** Services that the native shell brings along without a package of their own; null where it lacks them. */
+const byName = <Plugin>(name: string): Plugin | null =>
+  Capacitor.isPluginAvailable(name) ? registerPlugin<Plugin>(name) : null
+
+const loaders: { [Name in ServiceName]: Loader<Name> } = {
+  app: () => import('@capacitor/app'),
+  barcodeScanner: () => import('@capacitor-mlkit/barcode-scanning'),
+  biometric: () => import('@capgo/capacitor-native-biometric'),
+  camera: () => import('@capacitor/camera'),
+  filesystem: () => import('@capacitor/filesystem'),
+  haptics: () => import('@capacitor/haptics'),
+  keepAwake: () => import('@capacitor-community/keep-awake'),
+  keyboard: () => import('@capacitor/keyboard'),
+  localNotifications: () => import('@capacitor/local-notifications'),
+  moduleInstall: async () => {
+    const ModuleInstall = byName<DeviceServices['moduleInstall']['ModuleInstall']>('ModuleInstall')
+    return ModuleInstall && { ModuleInstall }
+  },
+  network: () => import('@capacitor/network'),
+  share: () => import('@capacitor/share'),
+  textRecognition: async () => {
+    const TextRecognition = byName<DeviceServices['textRecognition']['TextRecognition']>('TextRecognition')
+    return TextRecognition && { TextRecognition }
+  },
+  updater: async () => {
+    const CapacitorUpdater = byName<DeviceServices['updater']['CapacitorUpdater']>('CapacitorUpdater')
+    return CapacitorUpdater && { CapacitorUpdater }
+  },
+}
+
+let askPlatform = (): string => Capacitor.getPlatform()
+
+/** Where the application runs. The bridge object exists in browsers too, so only its answer counts. */
+export function nativePlatform(): NativePlatform {
+  const name = askPlatform()
+  return name === 'android' || name === 'ios' ? name : 'web'
+}
+
+export const isNative = (): boolean => nativePlatform() !== 'web'
+
+/** The service's module, loaded at its first use; null where this device has none. */
+export const loadService = <Name extends ServiceName>(name: Name): Promise<DeviceServices[Name] | null> =>
+  loaders[name]()
+
+/** Puts another platform answer in place until the returned function is called. */
+export function replacePlatform(answer: () => string): () => void {
+  const before = askPlatform
+  askPlatform = answer
+  return () => {
+    askPlatform = before
+  }
+}
+
+/** Puts another loader in place until the returned function is called. */
+export function replaceService<Name extends ServiceName>(name: Name, loader: Loader<Name>): () => void {
+  const before: Loader<Name> = loaders[name]
+  const put = (next: Loader<Name>) => Object.assign(loaders, { [name]: next })
+  put(loader)
+  return () => {
+    put(before)
+  }
+}
