@@ -8,10 +8,11 @@ export interface PageEvents {
   'app-lock-changed': { enabled?: boolean; [member: string]: unknown }
   'app-lock-request-setup': undefined
   'app:lang-changed': { lang: string }
-  'i18n:translation-ready': { lang: string; count?: number; [member: string]: unknown }
-  'i18n:offline-notice': { lang: string; [member: string]: unknown }
-  'poe-main-updated': undefined
-  'geo-tree-updated': undefined
+  'i18n:translation-ready': { lang: string; count: number }
+  'i18n:offline-notice': { pending: number; message: string }
+  /** Readers take the bundle or the tree afresh; what comes along is for logs and tests. */
+  'poe-main-updated': { etag: string | null; version: unknown; counts: unknown; source?: string } | undefined
+  'geo-tree-updated': { signature: string | null; counts: unknown } | undefined
   'tavrin-model-state': unknown
   'tavrin-model-confirm-needed': unknown
   'tavrin-model-confirm-response': unknown

@@ -1,0 +1,57 @@
+import { readonly, ref } from 'vue'
+import { emitPageEvent, onPageEvent } from '@/core/pageEvents'
+import { readText, writeText } from '@/core/storage'
+import { isDisplayLang, LANG_LABELS, LANG_NAMES, SUPPORTED_LANGS, type DisplayLang } from './languages'
+import { lookupOnlineTranslation, startOnlineTranslation, translationQueue } from './onlineTranslation'
+import { builtinTranslation } from './phraseTables'
+
+export { LANG_LABELS, LANG_NAMES, lookupOnlineTranslation, SUPPORTED_LANGS, translationQueue }
+
+const LANG_KEY = 'sc_display_lang'
+
+const chosenLang = ref<DisplayLang>('en')
+const arrivals = ref(0)
+
+/** The language of the interface. Whatever reads it while rendering is drawn again when it changes. */
+export const currentLang = readonly(chosenLang)
+
+export function setLang(lang: string): void {
+  if (!isDisplayLang(lang) || lang === chosenLang.value) return
+  chosenLang.value = lang
+  writeText(LANG_KEY, lang)
+  emitPageEvent('app:lang-changed', { lang })
+}
+
+/**
+ * An English interface phrase in the officer's language, in English until a translation is known.
+ * Unknown phrases go to an outside service: never pass names, notes, codes or server messages.
+ */
+export function t(phrase: string | null | undefined, fallback?: string | null): string {
+  if (!phrase && phrase !== '') return fallback ?? ''
+  void arrivals.value
+  const lang = chosenLang.value
+  if (lang === 'en') return fallback ?? phrase
+  const builtin = builtinTranslation(phrase, lang)
+  if (builtin !== null) return builtin
+  const translation = lookupOnlineTranslation(phrase, lang)
+  return translation && translation !== phrase ? translation : fallback || phrase
+}
+
+export const useDisplayLanguage = () => ({
+  t,
+  setLang,
+  currentLang,
+  SUPPORTED_LANGS,
+  LANG_LABELS,
+  LANG_NAMES,
+})
+
+/** Called once by the start-up, before anything is drawn. */
+export function startTranslation(): void {
+  const stored = readText(LANG_KEY)
+  chosenLang.value = isDisplayLang(stored) ? stored : 'en'
+  startOnlineTranslation()
+  onPageEvent('i18n:translation-ready', () => {
+    arrivals.value += 1
+  })
+}

@@ -1,0 +1,1 @@
+export const PHRASES_FR: Readonly<Record<string, string>> = Object.freeze({})

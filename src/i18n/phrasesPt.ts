@@ -1,0 +1,1 @@
+export const PHRASES_PT: Readonly<Record<string, string>> = Object.freeze({})

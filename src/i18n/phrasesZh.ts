@@ -1,0 +1,1 @@
+export const PHRASES_ZH: Readonly<Record<string, string>> = Object.freeze({})
