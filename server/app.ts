@@ -1,0 +1,106 @@
+import { serve } from '@hono/node-server'
+import { Hono } from 'hono'
+import { cors } from 'hono/cors'
+import type { Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { fileURLToPath } from 'node:url'
+import { prepareDemoAccounts } from './accounts'
+import { refused } from './answers'
+import type { Resource, ResetMail, ServerParts } from './resource'
+import { auth } from './resources/auth'
+import { geo } from './resources/geo'
+import { poes } from './resources/poes'
+import { addSite } from './site'
+import { openDatabase } from './store/database'
+import { claimDirectory } from './store/exclusive'
+import { createTestControls, type TestControls } from './testControls'
+
+const RESOURCES: readonly Resource[] = [auth, poes, geo]
+
+const BUILT_APPLICATION = fileURLToPath(new URL('../dist', import.meta.url))
+
+export interface AppOptions extends ServerParts {
+  /** The built application. */
+  siteDir?: string
+  controls?: TestControls | null
+}
+
+export function createApp({ siteDir = BUILT_APPLICATION, controls, ...parts }: AppOptions): Hono {
+  const api = new Hono()
+  api.use(
+    cors({
+      origin: '*',
+      allowMethods: ['GET', 'POST', 'PATCH', 'DELETE'],
+      allowHeaders: ['Content-Type', 'Accept', 'X-Requested-With', 'If-None-Match', 'X-User-Id'],
+      exposeHeaders: ['ETag'],
+      maxAge: 600,
+    }),
+  )
+  if (controls) api.use(controls.middleware)
+  for (const addTo of RESOURCES) addTo(api, parts)
+  api.all('*', (c) => refused(c, 404, 'There is nothing at this address.'))
+  api.onError((error, c) => {
+    console.error(`${c.req.method} ${c.req.path} failed:`, error)
+    return refused(c, 500, 'The server could not carry out the request.')
+  })
+
+  const app = new Hono()
+  if (controls) app.route('/__test', controls.routes)
+  app.route('/api', api)
+  addSite(app, siteDir)
+  return app
+}
+
+export interface ServerOptions {
+  /** 0 takes any free port. */
+  port?: number
+  host?: string
+  dataDir: string
+  siteDir?: string
+  demoPassword?: string
+  testControls?: boolean
+  /** Delivers a password-reset code. */
+  sendMail?: (mail: ResetMail) => void
+}
+
+export async function startServer(options: ServerOptions) {
+  const release = await claimDirectory(options.dataDir)
+  const database = openDatabase(options.dataDir)
+  await prepareDemoAccounts(database, options.demoPassword ?? 'screening')
+  const controls = options.testControls ? createTestControls() : null
+  const app = createApp({
+    database,
+    siteDir: options.siteDir,
+    controls,
+    sendMail(mail) {
+      controls?.noteMail(mail)
+      options.sendMail?.(mail)
+    },
+  })
+
+  const host = options.host ?? '127.0.0.1'
+  const server = await new Promise<Server>((settle, reject) => {
+    const listening = serve({ fetch: app.fetch, port: options.port ?? 0, hostname: host }, () =>
+      settle(listening),
+    ) as Server
+    listening.once('error', reject)
+  })
+  const { port } = server.address() as AddressInfo
+
+  return {
+    port,
+    /** Without a trailing "/"; the resources stand below "/api". */
+    address: `http://${host.includes(':') ? `[${host}]` : host}:${port}`,
+    database,
+    /** Only with `testControls`. */
+    controls,
+    async close(): Promise<void> {
+      server.closeAllConnections()
+      await new Promise((settle) => server.close(settle))
+      database.close()
+      release()
+    },
+  }
+}
+
+export type RunningServer = Awaited<ReturnType<typeof startServer>>

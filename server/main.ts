@@ -1,0 +1,43 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { accountsOf } from './accounts'
+import { startServer } from './app'
+import type { ResetMail } from './resource'
+
+const { PORT = '8080', HOST, DATA_DIR = '.data', DEMO_PASSWORD, TEST_CONTROLS } = process.env
+const mailDir = join(DATA_DIR, 'mail')
+
+/** There is no mail server here: the message lies in a file until somebody reads it. */
+function sendMail({ to, username, code }: ResetMail): void {
+  mkdirSync(mailDir, { recursive: true })
+  const message = `To: ${to}\nSubject: Password reset\n\nYour reset code is ${code}. It expires in 15 minutes.\n`
+  writeFileSync(join(mailDir, `${username}.txt`), message, { mode: 0o600 })
+}
+
+const server = await startServer({
+  port: Number(PORT),
+  host: HOST,
+  dataDir: DATA_DIR,
+  demoPassword: DEMO_PASSWORD,
+  testControls: TEST_CONTROLS === '1',
+  sendMail,
+})
+
+const accounts = [...accountsOf(server.database).all()]
+const password = DEMO_PASSWORD ? 'as set in DEMO_PASSWORD' : 'screening'
+console.log(`
+  ${server.address.replace('127.0.0.1', 'localhost')}
+
+  Demonstration accounts, password ${password}:
+${accounts
+  .map(({ username, poe_code, district_code, province_code, country_code, has_demo_password }) => {
+    const place = poe_code ?? district_code ?? province_code ?? country_code
+    return `    ${username.padEnd(22)}${place}${has_demo_password ? '' : '  (has its own password)'}`
+  })
+  .join('\n')}
+
+  Records are kept in ${DATA_DIR}, password-reset mails in ${mailDir}.
+`)
+
+for (const signal of ['SIGINT', 'SIGTERM'] as const)
+  process.once(signal, () => void server.close().then(() => process.exit(0)))
