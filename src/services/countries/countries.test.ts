@@ -1,0 +1,29 @@
+import { expect, it } from 'vitest'
+import { alpha3ToAlpha2, installCountries, loadSubdivisions } from './countries'
+
+it('has every country under unique codes, the deployment and its neighbours included', async () => {
+  installCountries()
+  const [countries] = globalThis.COUNTRIES
+  expect(countries.length).toBe(249 + 4)
+  for (const key of ['code2', 'code3'] as const)
+    expect(new Set(countries.map((country) => country[key])).size).toBe(countries.length)
+  expect(
+    countries.every(({ code2, code3, name }) => /^[A-Z]{2}$/.test(code2) && /^[A-Z]{3}$/.test(code3) && name),
+  ).toBe(true)
+
+  await loadSubdivisions()
+  const canada = countries.find(({ code2 }) => code2 === 'CA')!
+  expect(canada.states).toHaveLength(13)
+  expect(canada.states).toContainEqual({ code: 'QC', name: 'Quebec', subdivision: null })
+  expect(canada.states).toContainEqual({ code: 'YT', name: 'Yukon', subdivision: 'Territory' })
+})
+
+it.each([
+  ['AFG', 'AF'],
+  [' qli ', 'QL'],
+  ['XXX', ''],
+  ['', ''],
+  [null, ''],
+])('reads the nationality %j as %j', (code3, code2) => {
+  expect(alpha3ToAlpha2(code3)).toBe(code2)
+})
