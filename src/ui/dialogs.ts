@@ -1,0 +1,32 @@
+import { alertController } from '@ionic/vue'
+
+export interface Question {
+  title: string
+  message?: string
+  confirm: string
+  cancel?: string
+  /** The answer destroys something. */
+  danger?: boolean
+}
+
+/** Asks and waits; true only when the officer confirmed. Every text is shown as text, never as markup. */
+export async function confirmDialog({ title, message, confirm, cancel = 'Cancel', danger }: Question) {
+  const dialog = await alertController.create({
+    header: title,
+    message,
+    buttons: [
+      { text: cancel, role: 'cancel' },
+      { text: confirm, role: danger ? 'destructive' : 'confirm' },
+    ],
+  })
+  await dialog.present()
+  const { role } = await dialog.onDidDismiss()
+  return role === 'destructive' || role === 'confirm'
+}
+
+/** Tells something that must be read; done when the officer closed it. */
+export async function noticeDialog(title: string, message?: string, button = 'OK'): Promise<void> {
+  const dialog = await alertController.create({ header: title, message, buttons: [button] })
+  await dialog.present()
+  await dialog.onDidDismiss()
+}
