@@ -9,7 +9,7 @@ import type { KeyboardPlugin } from '@capacitor/keyboard'
 import type { LocalNotificationsPlugin } from '@capacitor/local-notifications'
 import type { NetworkPlugin } from '@capacitor/network'
 import type { SharePlugin } from '@capacitor/share'
-import type { NativeBiometricPlugin } from '@capgo/capacitor-native-biometric'
+import type { BiometryType, NativeBiometricPlugin } from '@capgo/capacitor-native-biometric'
 
 /** Installs on-device recognition modules. */
 export interface ModuleInstallPlugin {
@@ -48,7 +48,10 @@ export interface UpdaterPlugin {
 export interface DeviceServices {
   app: { App: Pick<AppPlugin, 'addListener' | 'exitApp' | 'getInfo'> }
   barcodeScanner: { BarcodeScanner: BarcodeScannerPlugin }
-  biometric: { NativeBiometric: Pick<NativeBiometricPlugin, 'isAvailable' | 'verifyIdentity'> }
+  biometric: {
+    NativeBiometric: Pick<NativeBiometricPlugin, 'isAvailable' | 'verifyIdentity'>
+    BiometryType: typeof BiometryType
+  }
   camera: {
     Camera: Pick<CameraPlugin, 'checkPermissions' | 'requestPermissions' | 'getPhoto'>
     CameraResultType: typeof CameraResultType

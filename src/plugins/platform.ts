@@ -49,6 +49,10 @@ export const isNative = (): boolean => nativePlatform() !== 'web'
 export const loadService = <Name extends ServiceName>(name: Name): Promise<DeviceServices[Name] | null> =>
   loaders[name]()
 
+/** Whether a call failed because this platform's form of the service has no such operation. */
+export const isMissingHere = (error: unknown): boolean =>
+  (error as { code?: unknown } | null)?.code === 'UNIMPLEMENTED'
+
 /** Puts another platform answer in place until the returned function is called. */
 export function replacePlatform(answer: () => string): () => void {
   const before = askPlatform
