@@ -41,10 +41,9 @@ it('tells every listener and the page the value as it was passed, whatever fails
   setEnabled('cap.bcbp.enabled', 0)
   expect(localStorage.getItem('cap.bcbp.enabled')).toBe('0')
   stop()
-  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
-    throw new Error('full')
-  })
+  vi.stubGlobal('localStorage', undefined)
   setEnabled('cap.bcbp.enabled', true)
+  vi.unstubAllGlobals()
   stopPage()
 
   expect(told).toEqual([0, { key: 'cap.bcbp.enabled', value: 0 }, { key: 'cap.bcbp.enabled', value: true }])
