@@ -1,10 +1,20 @@
 import type { RiskLevel } from '@/db/recordTypes'
+import type {
+  CaseDefinition,
+  ConfidenceBandName,
+  DiseaseRecord,
+  EngineRules,
+  EventRecord,
+  KnowledgeBase,
+  LegacyDiseaseRecord,
+} from '../knowledge/types'
+import type { CalibrationConstants } from './calibrationConstants'
 
 /** What the engine takes and gives. Fields marked as set by a later layer are absent before it ran. */
 
 export type { RiskLevel }
 export type RoutingLevel = 'DISTRICT' | 'PHEOC' | 'NATIONAL'
-export type ConfidenceBand = 'very_high' | 'high' | 'moderate' | 'low' | 'minimal'
+export type ConfidenceBand = ConfidenceBandName
 export type AlertLevel = 'critical' | 'high' | 'medium' | 'low'
 export type RuleConfidence = 'HIGH' | 'MEDIUM' | 'LOW'
 export type SyndromeCode =
@@ -184,6 +194,18 @@ export interface ScoreResult {
   calibration?: { version: string; unknown_conflicts_removed: string[] }
 }
 
+/** Each list that a rule carries must be met: `requires` in full, the others by one id. */
+export interface SyndromeRule {
+  readonly syndrome: SyndromeCode
+  readonly priority: number
+  readonly confidence: RuleConfidence
+  readonly any?: readonly string[]
+  readonly requires?: readonly string[]
+  readonly requires_any2?: readonly string[]
+  readonly requires_any_extra?: readonly string[]
+  readonly reasoning: string
+}
+
 export interface SyndromeVerdict {
   syndrome: SyndromeCode
   confidence: RuleConfidence
@@ -210,6 +232,19 @@ export interface NonCaseVerdict {
   can_override?: boolean
   override_warning?: string | null
   reasoning?: string
+}
+
+export interface IhrEscalationRule {
+  readonly id: string
+  readonly description: string
+  readonly applies: (
+    candidates: readonly DiagnosisCandidate[],
+    vitals: EngineVitals,
+    flags: readonly string[],
+  ) => boolean
+  readonly risk_level: RiskLevel
+  readonly routing: RoutingLevel
+  readonly reasoning: string
 }
 
 export type VitalKey = 'temperature' | 'pulse' | 'respiratory' | 'spo2' | 'bp'
@@ -280,3 +315,72 @@ export type GetEnhancedScoreResult = (
   vitals?: EngineVitals,
   options?: ScoreOptions,
 ) => EnhancedScoreResult
+
+/** A case definition as shown for any disease, retired ones included. */
+export type CaseDefinitionAnswer = {
+  readonly [field in keyof CaseDefinition]?: string | null
+}
+
+export interface ThresholdAnswer {
+  /** One case is enough to tell that the threshold is reached. */
+  measurable: boolean
+  kind:
+    | 'single_case'
+    | 'aggregate_per_facility'
+    | 'population_attack_rate'
+    | 'seasonal_baseline'
+    | 'narrative'
+    | 'unknown'
+  text: string
+}
+
+export type ScoredDisease = DiseaseRecord | EventRecord
+export type AnyDisease = ScoredDisease | LegacyDiseaseRecord
+
+/** The assembled knowledge base: the data and every operation over it. */
+export interface Diseases extends KnowledgeBase {
+  readonly engine: EngineRules & {
+    readonly formula: { readonly calibration: CalibrationConstants }
+    readonly getOfficerOverrideEligibility: (
+      id: string,
+      present: readonly string[],
+      exposures?: readonly string[],
+      vitals?: EngineVitals,
+    ) => OfficerOverrideEligibility
+    readonly buildOfficerOverrideExplanation: (
+      id: string,
+      present: readonly string[],
+      exposures?: readonly string[],
+      vitals?: EngineVitals,
+    ) => OfficerOverrideExplanation | null
+  }
+  readonly diseases: readonly ScoredDisease[]
+  scoreDiseases: ScoreDiseases
+  getEnhancedScoreResult: GetEnhancedScoreResult
+  /** Retired diseases are found too, unless `includeLegacy` is false. */
+  getDiseaseById: (id: string | null | undefined, options?: { includeLegacy?: boolean }) => AnyDisease | null
+  buildOutbreakContext: (visited?: readonly VisitedCountry[]) => string[]
+  deriveWHOSyndrome: (present?: readonly string[], context?: unknown) => SyndromeVerdict
+  getNonCaseVerdict: (
+    present?: readonly string[],
+    absent?: readonly string[],
+    vitals?: EngineVitals,
+  ) => NonCaseVerdict
+  validateClinicalData: (present?: readonly string[], vitals?: EngineVitals) => ClinicalValidation
+  computeIHRRiskLevel: (
+    result: Partial<ScoreResult>,
+    vitals?: EngineVitals,
+    flags?: readonly string[],
+  ) => IhrRisk
+  getWHOCaseDefinition: (id: string) => CaseDefinitionAnswer | null
+  evaluateIDSRThresholds: (id: string) => { alert: ThresholdAnswer; epidemic: ThresholdAnswer } | null
+  syndrome_rules: readonly SyndromeRule[]
+  ihr_escalation_rules: readonly IhrEscalationRule[]
+  engine_to_who_syndrome: Readonly<Record<string, SyndromeCode>>
+  IDSR_PHEIC_DISEASES: readonly string[]
+  IDSR_AHF_DISEASES: readonly string[]
+  /** Second names of the members above. */
+  deriveIDSRSyndrome: Diseases['deriveWHOSyndrome']
+  getIDSRCaseDefinition: Diseases['getWHOCaseDefinition']
+  engine_to_idsr_syndrome: Diseases['engine_to_who_syndrome']
+}
