@@ -7,15 +7,37 @@ import { fileURLToPath } from 'node:url'
 import { prepareDemoAccounts } from './accounts'
 import { refused } from './answers'
 import type { Resource, ResetMail, ServerParts } from './resource'
+import { aggregated } from './resources/aggregated'
+import { alerts } from './resources/alerts'
 import { auth } from './resources/auth'
 import { geo } from './resources/geo'
+import { home } from './resources/home'
+import { poeContacts } from './resources/poeContacts'
 import { poes } from './resources/poes'
+import { primaryRecords } from './resources/primaryRecords'
+import { primaryScreenings } from './resources/primaryScreenings'
+import { referralQueue } from './resources/referralQueue'
+import { secondaryScreenings } from './resources/secondaryScreenings'
+import { tracedContacts } from './resources/tracedContacts'
 import { addSite } from './site'
 import { openDatabase } from './store/database'
 import { claimDirectory } from './store/exclusive'
 import { createTestControls, type TestControls } from './testControls'
 
-const RESOURCES: readonly Resource[] = [auth, poes, geo]
+const RESOURCES: readonly Resource[] = [
+  auth,
+  poes,
+  geo,
+  home,
+  primaryScreenings,
+  primaryRecords,
+  referralQueue,
+  secondaryScreenings,
+  alerts,
+  tracedContacts,
+  aggregated,
+  poeContacts,
+]
 
 const BUILT_APPLICATION = fileURLToPath(new URL('../dist', import.meta.url))
 

@@ -39,6 +39,7 @@ export function openDatabase(directory: string) {
     table,
     /** Stores all of the changes or, when the disk refuses, none. */
     write(...changes: Change[]): void {
+      if (!changes.length) return
       journal.append(changes)
       apply(changes)
     },

@@ -39,7 +39,7 @@ export function createTable<T extends Row>(name: string) {
     },
 
     /** The rows whose field holds this value, oldest first. */
-    where<F extends Field<T>>(field: F, value: T[F]): T[] {
+    where(field: Field<T>, value: unknown): T[] {
       return [...(indexOn(field).get(value) ?? [])].map((id) => rows.get(id)!)
     },
 

@@ -1,0 +1,18 @@
+import type { Context } from 'hono'
+
+const LARGEST_PAGE = 200
+
+const wholeNumber = (value: string | undefined, otherwise: number) =>
+  Math.max(1, Math.floor(Number(value)) || otherwise)
+
+/** The page that the query asks for; only its rows are worked out. */
+export function pageOf<T, I>(c: Context, rows: readonly T[], toItem: (row: T) => I) {
+  const page = wholeNumber(c.req.query('page'), 1)
+  const size = Math.min(wholeNumber(c.req.query('per_page'), 100), LARGEST_PAGE)
+  return {
+    items: rows.slice((page - 1) * size, page * size).map(toItem),
+    total: rows.length,
+    page,
+    pages: Math.max(1, Math.ceil(rows.length / size)),
+  }
+}

@@ -1,0 +1,223 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { startServer, type RunningServer } from './app'
+
+let dataDir: string
+let server: RunningServer
+
+const start = async () => {
+  server = await startServer({ dataDir, testControls: true })
+}
+
+beforeEach(async () => {
+  dataDir = mkdtempSync(join(tmpdir(), 'stand-in-'))
+  await start()
+})
+afterEach(async () => {
+  await server.close()
+  rmSync(dataDir, { recursive: true })
+})
+
+const PRIMARY = 5
+const SECONDARY = 6
+
+async function send(method: string, path: string, body?: object) {
+  const answer = await fetch(`${server.address}/api${path}`, {
+    method,
+    headers: { 'Content-Type': 'application/json' },
+    body: body && JSON.stringify(body),
+  })
+  return { status: answer.status, ...(await answer.json()) }
+}
+const post = (path: string, body: object) => send('POST', path, body)
+const get = (path: string, user = SECONDARY) =>
+  send('GET', `${path}${path.includes('?') ? '&' : '?'}user_id=${user}`)
+
+const screening = (client_uuid: string, more: object = {}) => ({
+  client_uuid,
+  captured_by_user_id: PRIMARY,
+  gender: 'FEMALE',
+  traveler_full_name: 'Ada Merrow',
+  temperature_value: 38.7,
+  temperature_unit: 'C',
+  symptoms_present: 1,
+  captured_at: new Date().toISOString().slice(0, 19).replace('T', ' '),
+  quick_symptoms_json: '["cardinal:cough"]',
+  record_version: 2,
+  country_code: 'QL',
+  poe_code: 'QL-ORVANECI-001',
+  ...more,
+})
+
+async function openCase(notification_id: unknown, primary_screening_id: unknown = 'unknown') {
+  const answer = await post('/secondary-screenings', {
+    client_uuid: 'case-1',
+    notification_id,
+    primary_screening_id,
+    opened_by_user_id: SECONDARY,
+    record_version: 2,
+  })
+  return answer.data?.id as number
+}
+const sync = (id: number, body: object) => post(`/secondary-screenings/${id}/sync`, body)
+
+test('a screening sent again is the same screening with the same referral, and keeps what the repeat omits', async () => {
+  const first = await post('/primary-screenings', screening('s-1'))
+  const { quick_symptoms_json: _left, ...rest } = screening('s-1', { record_version: 4 })
+  const again = await post('/primary-screenings', rest)
+
+  expect(again.data).toMatchObject({ id: first.data.id, notification: { id: first.data.notification.id } })
+  const { items, total } = (await get('/primary-records')).data
+  expect(total).toBe(1)
+  expect(items[0]).toMatchObject({ quick_symptoms_json: '["cardinal:cough"]', record_version: 4 })
+  const queue = (await get('/referral-queue?status=ALL')).data
+  expect(queue.items).toHaveLength(1)
+  expect(queue.items[0]).toMatchObject({
+    primary_uuid: 's-1',
+    priority: 'CRITICAL',
+    notification_status: 'OPEN',
+  })
+})
+
+test('an answer dropped after the record was stored leaves one record behind', async () => {
+  server.controls!.disturb({ path: '/primary-screenings', drop: 'after' })
+  await expect(post('/primary-screenings', screening('s-1'))).rejects.toThrow()
+  server.controls!.disturb({ path: '/primary-screenings', drop: 'before' })
+  await expect(post('/primary-screenings', screening('s-2'))).rejects.toThrow()
+
+  expect((await get('/primary-records')).data.items).toMatchObject([{ client_uuid: 's-1' }])
+  expect((await post('/primary-screenings', screening('s-1'))).data.id).toBe(1)
+  expect(server.controls!.requests('/primary-screenings').map(({ status }) => status)).toEqual([0, 0, 200])
+})
+
+test('a restart loses no record, also after a crash in the middle of a write', async () => {
+  await post('/primary-screenings', screening('s-1'))
+  await openCase('made-on-the-device', 's-1')
+  await server.close()
+  const { appendFileSync } = await import('node:fs')
+  appendFileSync(join(dataDir, 'records.jsonl'), '[["screenings",{"id":2,"client_uu')
+  await start()
+
+  await post('/primary-screenings', screening('s-2'))
+  await server.close()
+  await start()
+  expect((await get('/primary-records')).data.total).toBe(2)
+  expect((await get('/secondary-screenings/by-notification/made-on-the-device')).data.client_uuid).toBe(
+    'case-1',
+  )
+})
+
+test('a void reaches the device that captured the traveller, and closes the referral', async () => {
+  const { data } = await post('/primary-screenings', screening('s-1'))
+  const versionOnDevice = 4
+  const voided = await send('PATCH', `/primary-records/${data.id}/void`, { void_reason: 'Entered twice' })
+  expect(voided.data).toMatchObject({
+    record_status: 'VOIDED',
+    can_void: false,
+    notification: { status: 'CLOSED' },
+  })
+  expect(voided.data.record_version).toBeGreaterThan(versionOnDevice)
+  // A late repeat of the capture does not bring it back.
+  await post('/primary-screenings', screening('s-1', { record_version: 9 }))
+  expect((await get('/primary-records')).data.items[0].record_status).toBe('VOIDED')
+})
+
+test.each([
+  ["the server's number", (referral: { id: number }) => [referral.id]],
+  ["the server's uuid", (referral: { client_uuid: string }) => [referral.client_uuid]],
+  ['a uuid that only the device knows', () => ['made-on-the-device', 's-1']],
+])('a case finds its referral by %s', async (_by, references) => {
+  const { data } = await post('/primary-screenings', screening('s-1'))
+  const id = await openCase(...(references(data.notification) as [unknown]))
+  expect((await get(`/secondary-screenings/${id}`)).data).toMatchObject({
+    case_status: 'OPEN',
+    notification_id: data.notification.id,
+    notification: { status: 'IN_PROGRESS' },
+  })
+})
+
+test('a case that leads to no referral is refused', async () => {
+  expect(await openCase('nowhere')).toBeUndefined()
+})
+
+test('a case moves forward only, takes over newer copies only, and replaces its lists as a whole', async () => {
+  const { data } = await post('/primary-screenings', screening('s-1'))
+  const id = await openCase(data.notification.id)
+  const advance = { user_id: SECONDARY, case_status: 'IN_PROGRESS', record_version: 0 }
+  const finished = {
+    case_status: 'DISPOSITIONED',
+    record_version: 5,
+    final_disposition: 'ISOLATED',
+    symptoms: [
+      { symptom_code: 'fever', is_present: 1 },
+      { symptom_code: 'cough', is_present: 0 },
+    ],
+  }
+
+  expect(await sync(id, finished)).toMatchObject({
+    status: 409,
+    message: expect.stringMatching(/transition/),
+  })
+  expect(await sync(id, advance)).toMatchObject({ status: 200 })
+  expect(await sync(id, finished)).toMatchObject({
+    data: { case_status: 'DISPOSITIONED', record_version: 5 },
+    meta: { stale_write: false, stored_version: 5, child_tables_sync: { symptoms: 2 } },
+  })
+  expect(await sync(id, advance)).toMatchObject({ status: 409, message: expect.stringMatching(/transition/) })
+  expect(await sync(id, { ...finished, record_version: 4, final_disposition: 'OTHER' })).toMatchObject({
+    success: true,
+    meta: { stale_write: true, stored_version: 5 },
+  })
+  const before = (await get(`/secondary-screenings/${id}`)).data
+  expect(before).toMatchObject({ final_disposition: 'ISOLATED', notification: { status: 'CLOSED' } })
+
+  await sync(id, { ...finished, symptoms: finished.symptoms.slice(0, 1) })
+  const after = (await get(`/secondary-screenings/${id}`)).data
+  expect(after.symptoms).toEqual([before.symptoms[0]])
+
+  expect(await sync(id, { case_status: 'CLOSED', record_version: 6 })).toMatchObject({ success: true })
+  expect(await sync(id, { record_version: 7 })).toMatchObject({
+    status: 409,
+    message: 'Case is already closed',
+  })
+  expect(await sync(99, finished)).toMatchObject({ status: 404 })
+})
+
+test('officers see the records of their own area', async () => {
+  await post('/primary-screenings', screening('s-1'))
+  await post('/primary-screenings', screening('s-2', { poe_code: 'QL-AMBREL-001' }))
+  const totals = await Promise.all(
+    [PRIMARY, 7, 1].map(async (user) => (await get('/primary-records', user)).data.total),
+  )
+  expect(totals).toEqual([1, 1, 2])
+  expect((await get('/home/summary', PRIMARY)).data).toMatchObject({
+    screening_today: { total: 1, symptomatic: 1, fever: 1, referrals: 1 },
+    referral_queue: { open: 1, open_critical: 1 },
+    operational_status: 'CRITICAL',
+  })
+  expect(await get('/primary-records', 99)).toMatchObject({ status: 401, success: false })
+})
+
+test('a forgotten password is reset with the code that was sent', async () => {
+  const login = 'POE_Primary@example.org'
+  await post('/auth/password/forgot', { login })
+  const code = server.controls!.resetCode('poe_primary')
+  const password = 'Long enough 1'
+  const reset = { login, code, password, password_confirmation: password }
+
+  expect(await post('/auth/password/verify-code', { login, code: '------' })).toMatchObject({
+    success: false,
+  })
+  expect(await post('/auth/password/reset', { ...reset, password_confirmation: 'x' })).toMatchObject({
+    success: false,
+  })
+  expect(await post('/auth/password/reset', reset)).toMatchObject({ success: true })
+  expect(await post('/auth/password/reset', reset)).toMatchObject({ success: false })
+  expect(await post('/auth/login', { login, password: 'screening' })).toMatchObject({ success: false })
+  expect(await post('/auth/login', { login, password })).toMatchObject({
+    data: { is_active: true, role_key: 'POE_PRIMARY' },
+  })
+  expect(JSON.stringify(server.controls!.requests())).not.toContain(password)
+})
