@@ -1,4 +1,5 @@
 import { alertController } from '@ionic/vue'
+import { t } from '@/i18n/displayLanguage'
 
 export interface Question {
   title: string
@@ -10,7 +11,7 @@ export interface Question {
 }
 
 /** Asks and waits; true only when the officer confirmed. Every text is shown as text, never as markup. */
-export async function confirmDialog({ title, message, confirm, cancel = 'Cancel', danger }: Question) {
+export async function confirmDialog({ title, message, confirm, cancel = t('Cancel'), danger }: Question) {
   const dialog = await alertController.create({
     header: title,
     message,
@@ -25,7 +26,7 @@ export async function confirmDialog({ title, message, confirm, cancel = 'Cancel'
 }
 
 /** Tells something that must be read; done when the officer closed it. */
-export async function noticeDialog(title: string, message?: string, button = 'OK'): Promise<void> {
+export async function noticeDialog(title: string, message?: string, button = t('OK')): Promise<void> {
   const dialog = await alertController.create({ header: title, message, buttons: [button] })
   await dialog.present()
   await dialog.onDidDismiss()
