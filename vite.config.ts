@@ -1,11 +1,29 @@
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
+import type { Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
 
+/** Tells the service worker which files make up this version, so that it can keep them all. */
+const assetList = (): Plugin => ({
+  name: 'asset-list',
+  apply: 'build',
+  generateBundle(_options, bundle) {
+    const files = Object.keys(bundle).filter((file) => file.startsWith('assets/') && !file.endsWith('.map'))
+    this.emitFile({
+      type: 'asset',
+      fileName: 'asset-list.json',
+      source: JSON.stringify([...files.map((file) => `/${file}`), '/favicon.png', '/quelari-flag.svg']),
+    })
+  },
+})
+
+const api = process.env.API_ADDRESS
+
 export default defineConfig({
-  plugins: [vue()],
+  plugins: [vue(), assetList()],
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
   build: { target: 'es2022', chunkSizeWarningLimit: 900 },
+  server: api ? { proxy: { '/api': api, '/__test': api } } : {},
   test: {
     environment: 'node',
     include: ['src/**/*.test.ts', 'server/**/*.test.ts'],

@@ -1,5 +1,6 @@
 import { canAccess, type Permission } from '@/access/permissions'
 import type { RoleHolder } from '@/access/roles'
+import type { IconName } from '@/ui/icons'
 
 export type MenuBadge = 'alerts' | 'referrals' | 'cases'
 
@@ -9,7 +10,7 @@ export interface MenuItem {
   /** Missing on the item that signs out. */
   route?: string
   permission?: Permission
-  icon: string
+  icon: IconName
   badge?: { count: MenuBadge; tone: 'danger' | 'warning' }
   tag?: string
   tone?: 'accent' | 'create' | 'secondary' | 'alert' | 'danger'
@@ -72,7 +73,7 @@ export const MENU: readonly MenuGroup[] = [
         label: 'Tracked Diseases',
         line: 'Manage and view tracked diseases in the system',
         route: '/DiseaseInteligence',
-        icon: 'disease',
+        icon: 'bug',
         tag: 'core',
         ariaLabel: 'Manage and view tracked diseases in the system',
       },
@@ -109,7 +110,7 @@ export const MENU: readonly MenuGroup[] = [
         line: 'Open referrals · pick up case · action required',
         route: '/NotificationsCenter',
         permission: 'secondary.queue',
-        icon: 'medical',
+        icon: 'medkit',
         tone: 'secondary',
         badge: { count: 'referrals', tone: 'danger' },
         ariaLabel: 'Secondary referral queue — open notifications awaiting secondary officer',
@@ -144,7 +145,7 @@ export const MENU: readonly MenuGroup[] = [
         line: 'Risk distribution · disposition · syndromes · PDF',
         route: '/secondary-screening/report',
         permission: 'secondary.records',
-        icon: 'report',
+        icon: 'stats',
         ariaLabel: 'Secondary screening report — analytics and filter-aware PDF for this POE',
       },
       {
@@ -160,7 +161,7 @@ export const MENU: readonly MenuGroup[] = [
         line: 'Traveller submissions · risk · health-pass status',
         route: '/self-screening',
         permission: 'self.screening.view',
-        icon: 'person',
+        icon: 'person-circle',
         ariaLabel: 'Self-screening — traveller self-screening submissions and health-pass status',
       },
       {
@@ -168,7 +169,7 @@ export const MENU: readonly MenuGroup[] = [
         line: 'Verify traveller QR pass · ISSUED / USED / REVOKED',
         route: '/self-screening/scan',
         permission: 'self.screening.view',
-        icon: 'qr',
+        icon: 'qr-code',
         ariaLabel: 'Scan health pass — verify a traveller QR self-screening pass',
       },
     ],
@@ -216,14 +217,14 @@ export const MENU: readonly MenuGroup[] = [
         line: 'Past reports · details · sync state',
         route: '/aggregated-data/history',
         permission: 'aggregated.history',
-        icon: 'time',
+        icon: 'clock',
       },
       {
         label: 'Create Report Template',
         line: '5-step wizard · publish to all POEs',
         route: '/admin/aggregated-wizard',
         permission: 'admin.aggregated.wizard',
-        icon: 'create',
+        icon: 'edit',
       },
       {
         label: 'Template Settings',
@@ -259,7 +260,7 @@ export const MENU: readonly MenuGroup[] = [
       {
         label: 'Sign Out',
         line: '{pending} offline records stay on device',
-        icon: 'signOut',
+        icon: 'sign-out',
         tone: 'danger',
         ariaLabel: 'Sign out — unsynced records remain on device',
       },

@@ -31,15 +31,16 @@ export function onStoreWrites(listener: (stores: readonly StoreName[]) => void):
   return () => listeners.delete(listener)
 }
 
-/** Remembers the result of `compute` until one of the stores has been written to. */
+/** Remembers the result of `compute` until one of the stores has been written to, or `of` changes. */
 export function oncePerRevision<T>(
   stores: readonly StoreName[],
   compute: () => Promise<T>,
+  of: () => unknown = () => '',
 ): () => Promise<T> {
   let stamp = ''
   let held: Promise<T> | null = null
   return () => {
-    const now = stores.map(storeRevision).join()
+    const now = [...stores.map(storeRevision), of()].join()
     if (!held || now !== stamp) {
       stamp = now
       const computing = compute()

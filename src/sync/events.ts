@@ -40,6 +40,3 @@ export function syncLog(level: 'log' | 'warn' | 'error', message: string, data?:
   if (data === undefined) console[level](`[SYNC-ENGINE] ${message}`)
   else console[level](`[SYNC-ENGINE] ${message}`, data)
 }
-
-export const messageOf = (error: unknown): string =>
-  error instanceof Error ? error.message : String(error ?? '')

@@ -1,9 +1,10 @@
+import { messageOf } from '@/core/errors'
 import { parseRecordTime } from '@/core/recordTime'
 import { readSignedInUser } from '@/access/session'
 import { inTransaction, plainCopy } from '@/db/operations'
 import type { SyncFields } from '@/db/recordTypes'
 import { STORE_KEY_PATHS, type StoreRecord } from '@/db/schema'
-import { emitSyncEvent, messageOf } from './events'
+import { emitSyncEvent } from './events'
 import { serverNow } from './serverTime'
 
 /** Stores whose records the uploaders follow. */
@@ -128,7 +129,7 @@ export async function markSynced<S extends SyncedStore>(
 export async function markFailed<S extends SyncedStore>(
   store: S,
   record: StoreRecord<S>,
-  message: unknown,
+  message: string | null | undefined,
   { is4xx = false }: { is4xx?: boolean } = {},
 ): Promise<void> {
   const now = serverNow()
@@ -138,7 +139,7 @@ export async function markFailed<S extends SyncedStore>(
       : {
           ...stored,
           sync_status: 'UNSYNCED',
-          last_sync_error: (messageOf(message) || 'unknown').slice(0, 500),
+          last_sync_error: (message || 'unknown').slice(0, 500),
           sync_retryable: true,
           _4xx_streak: (stored._4xx_streak ?? 0) + (is4xx ? 1 : 0),
           record_version: versionOr(stored, 1) + 1,

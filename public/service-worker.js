@@ -1,0 +1,118 @@
+/*
+ * Keeps the page shell and the static assets on the device, so that the application starts without a
+ * network. Requests to the REST server are never touched.
+ */
+const CACHE = 'poe-pwa-v1'
+const STATIC_ASSET =
+  /\.(css|m?js|woff2?|ttf|otf|eot|svg|png|jpe?g|gif|ico|webp|avif|json|webmanifest|wasm|map)$/i
+
+const scope = new URL(self.registration?.scope ?? self.location.href)
+const SHELL = new URL('index.html', scope).href
+const ASSET_LIST = new URL('asset-list.json', scope).href
+
+const isOwn = (answer) => answer.status === 200 && answer.url.startsWith(scope.origin)
+const isPage = (answer) => (answer.headers.get('Content-Type') ?? '').includes('text/html')
+
+async function readList(answer) {
+  try {
+    return answer?.ok ? await answer.json() : []
+  } catch {
+    return []
+  }
+}
+
+/**
+ * Stores every asset of the deployed version, also of screens not opened yet. Those of the version
+ * before stay, for tabs that still run it; older ones go.
+ */
+async function storeAssets() {
+  const cache = await caches.open(CACHE)
+  const listed = await fetch(ASSET_LIST, { cache: 'no-cache' })
+  if (!isOwn(listed)) return
+  const current = await readList(listed.clone())
+  const stored = await readList(await cache.match(ASSET_LIST))
+  if (!current.length || current.join() === stored.join()) return
+  for (const path of current) {
+    if (await cache.match(path)) continue
+    const answer = await fetch(path)
+    if (!isOwn(answer)) return
+    await cache.put(path, answer)
+  }
+  const kept = new Set([...current, ...stored].map((path) => new URL(path, scope).href))
+  for (const { url } of await cache.keys())
+    if (url.startsWith(`${scope.href}assets/`) && !kept.has(url)) await cache.delete(url)
+  await cache.put(ASSET_LIST, listed)
+}
+
+async function storeShell() {
+  const answer = await fetch(scope.href, { cache: 'no-cache' })
+  if (isOwn(answer) && isPage(answer)) await (await caches.open(CACHE)).put(SHELL, answer)
+}
+
+async function openPage(event) {
+  try {
+    const answer = await fetch(event.request)
+    // A file opened in the tab is a navigation too; only the page itself may become the shell.
+    if (isOwn(answer) && isPage(answer)) {
+      const copy = answer.clone()
+      event.waitUntil(
+        caches
+          .open(CACHE)
+          .then((cache) => cache.put(SHELL, copy))
+          .then(storeAssets)
+          .catch(() => {}),
+      )
+    }
+    return answer
+  } catch (failure) {
+    const stored = (await caches.match(SHELL)) ?? (await caches.match(event.request))
+    if (stored) return stored
+    throw failure
+  }
+}
+
+async function openAsset(event) {
+  const cache = await caches.open(CACHE)
+  const stored = await cache.match(event.request)
+  const refreshed = fetch(event.request).then(
+    async (answer) => {
+      if (isOwn(answer)) await cache.put(event.request, answer.clone())
+      return answer
+    },
+    (failure) => {
+      if (stored) return stored
+      throw failure
+    },
+  )
+  if (!stored) return refreshed
+  event.waitUntil(refreshed.catch(() => {}))
+  return stored
+}
+
+self.addEventListener('install', () => self.skipWaiting())
+
+self.addEventListener('activate', (event) => {
+  event.waitUntil(
+    (async () => {
+      const names = await caches.keys()
+      await Promise.all(names.filter((name) => name !== CACHE).map((name) => caches.delete(name)))
+      await self.clients.claim()
+      // The first visit was made without this worker: fetch what the next start needs.
+      await Promise.all([storeShell(), storeAssets()]).catch(() => {})
+    })(),
+  )
+})
+
+self.addEventListener('fetch', (event) => {
+  const { request } = event
+  if (request.method !== 'GET') return
+  let address
+  try {
+    address = new URL(request.url)
+  } catch {
+    return
+  }
+  if (address.origin !== scope.origin || !address.pathname.startsWith(scope.pathname)) return
+  if (request.mode === 'navigate') event.respondWith(openPage(event))
+  else if (STATIC_ASSET.test(address.pathname)) event.respondWith(openAsset(event))
+})

@@ -1,0 +1,61 @@
+import type { RouteRecordRaw } from 'vue-router'
+
+/** A screen that is not part of the application yet: the page names it and offers the way back. */
+const planned = (title: string): Partial<RouteRecordRaw> => ({
+  component: () => import('./PlannedScreen.vue'),
+  props: { title },
+})
+
+const named = (path: string, name: string, shown: Partial<RouteRecordRaw>) =>
+  ({ path, name, ...shown }) as RouteRecordRaw
+
+const redirects: Readonly<Record<string, string>> = {
+  '/': '/home',
+  '/dashboard': '/home',
+  '/primary-screening/dashboard': '/screening-dashboard',
+  '/alerts/history': '/alerts',
+  '/aggregated-data/new': '/aggregated-data',
+  '/aggregated': '/aggregated-data',
+  '/sync/queue': '/sync',
+  '/sync/history': '/sync',
+  '/sync/failed': '/sync',
+  '/admin/system': '/settings',
+  '/:anything(.*)*': '/home',
+}
+
+export const ROUTES: readonly RouteRecordRaw[] = [
+  named('/home', 'Home', planned('Dashboard')),
+  named('/welcome', 'Welcome', planned('Welcome Briefing')),
+  named('/DiseaseInteligence', 'DiseaseInteligence', planned('Tracked Diseases')),
+  named('/PrimaryScreening', 'PrimaryScreening', planned('Primary Screening')),
+  named('/screening-dashboard', 'ScreeningDashboard', planned('Screening Intelligence')),
+  named('/primary-screening/records', 'PrimaryScreeningRecords', planned('Primary Screening Records')),
+  named('/primary-screening/report', 'PrimaryScreeningReport', planned('Primary Screening Report')),
+  named('/secondary-screening/report', 'SecondaryScreeningReport', planned('Secondary Screening Report')),
+  named('/NotificationsCenter', 'NotificationsCenter', planned('Secondary Screening')),
+  named('/secondary-screening/records', 'SecondaryRecords', planned('Secondary Case Records')),
+  named('/contact-tracing/:secondaryUuid?', 'ContactTracingCapture', planned('Contact Tracing')),
+  named('/secondary-screening/:notificationId', 'SecondaryScreening', planned('Secondary Case')),
+  named('/alerts/matrix', 'AlertMatrix', planned('IHR Alert Matrix')),
+  named('/alerts', 'ActiveAlerts', planned('Active Alerts')),
+  named('/alerts/:id(\\d+)/war-room', 'AlertWarRoom', planned('Alert War Room')),
+  named('/my-cases', 'MyCases', planned('My Cases')),
+  named('/admin/aggregated-templates', 'AggregatedTemplateAdmin', planned('Template Settings')),
+  named('/admin/aggregated-wizard', 'AggregatedWizard', planned('Create Report Template')),
+  named('/admin/poe-contacts', 'PoeContactsAdmin', planned('Notification Contacts')),
+  named('/aggregated-data', 'AggregatedHub', planned('Reports')),
+  named('/aggregated-data/history', 'AggregatedHistory', planned('Submission History')),
+  named('/aggregated-data/new/:templateId', 'AggregatedDataNew', planned('New Report')),
+  named('/sync', 'SyncManagement', planned('Sync Center')),
+  named('/POEs', 'POEs', planned('Manage POEs')),
+  named('/Users', 'Users', planned('Manage Users')),
+  named('/profile', 'MyProfile', planned('My Profile')),
+  named('/settings', 'AppSettings', planned('App Settings')),
+  named('/settings/tavrin-models', 'TavrinModels', planned('On-device Models')),
+  named('/settings/diagnostics', 'PluginDiagnostics', planned('Plugin Diagnostics')),
+  named('/directory', 'Directory', planned('Staff Directory')),
+  named('/capabilities-help', 'CapabilitiesHelp', planned('Capabilities Help')),
+  named('/self-screening', 'SelfScreeningList', planned('Self-Screening')),
+  named('/self-screening/scan', 'SelfScreenScan', planned('Scan Health Pass')),
+  ...Object.entries(redirects).map(([path, redirect]) => ({ path, redirect })),
+]

@@ -1,0 +1,63 @@
+import { onMounted, onUnmounted, reactive } from 'vue'
+import type { SessionRecord } from '@/access/session'
+import { signInWith } from '@/access/signIn'
+import { subscribe } from '@/plugins/network'
+
+/** State and rules of the sign-in card. */
+export function useSignInForm(signedIn: (record: SessionRecord) => void) {
+  const form = reactive({
+    login: '',
+    password: '',
+    passwordShown: false,
+    busy: false,
+    error: '',
+    detail: '',
+    offline: !navigator.onLine,
+  })
+
+  function clearMessage(): void {
+    form.error = ''
+    form.detail = ''
+  }
+
+  async function signIn(): Promise<void> {
+    if (form.busy) return
+    clearMessage()
+    const login = form.login.trim()
+    const { password } = form
+    if (!login || !password) {
+      form.error = 'Please enter your username and password.'
+      return
+    }
+    form.busy = true
+    try {
+      const outcome = await signInWith(login, password)
+      if ('record' in outcome) {
+        Object.assign(form, { login: '', password: '', passwordShown: false })
+        signedIn(outcome.record)
+        return
+      }
+      form.error = outcome.error
+      form.detail = outcome.detail
+      if (outcome.refused) form.password = ''
+    } finally {
+      form.busy = false
+    }
+  }
+
+  const online = () => (form.offline = false)
+  const offline = () => (form.offline = true)
+  let unsubscribe = () => {}
+  onMounted(() => {
+    unsubscribe = subscribe(({ connected }) => (form.offline = !connected))
+    window.addEventListener('online', online)
+    window.addEventListener('offline', offline)
+  })
+  onUnmounted(() => {
+    unsubscribe()
+    window.removeEventListener('online', online)
+    window.removeEventListener('offline', offline)
+  })
+
+  return { form, signIn, clearMessage }
+}

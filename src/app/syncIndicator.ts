@@ -1,0 +1,64 @@
+import { computed, onMounted, onUnmounted, readonly, ref } from 'vue'
+import { onSyncEvent } from '@/sync/events'
+
+export type SyncState = 'offline' | 'syncing' | 'unsynced' | 'synced'
+
+const READ_EVERY_MS = 2_000
+
+const state = ref<SyncState>('synced')
+const pending = ref(0)
+const stuck = ref(0)
+let counted = false
+
+/** How many records wait for upload, as last counted. */
+export const pendingTotal = readonly(pending)
+export const syncState = readonly(state)
+
+const TEXTS: Record<SyncState, () => string> = {
+  offline: () => 'Offline — auto-sync paused',
+  syncing: () => `Syncing… ${pending.value} pending`,
+  unsynced: () =>
+    stuck.value > 0 ? `${pending.value} pending (${stuck.value} stuck)` : `${pending.value} pending`,
+  synced: () => 'All synced',
+}
+export const syncText = computed(() => TEXTS[state.value]())
+
+export async function refreshSyncIndicator(): Promise<void> {
+  try {
+    const { getPendingCounts, syncEngineState } = await import('@/sync/engine')
+    const engine = syncEngineState()
+    if (!engine.online) state.value = 'offline'
+    // Offline the last totals stand, but a start without a network has none yet.
+    if (engine.online || !counted) {
+      const stores = await getPendingCounts()
+      pending.value = stores.reduce((sum, store) => sum + store.pending, 0)
+      stuck.value = stores.reduce((sum, store) => sum + store.stuck4xx, 0)
+      counted = true
+    }
+    if (!engine.online) return
+    if (engine.flushing) state.value = 'syncing'
+    else state.value = pending.value > 0 ? 'unsynced' : 'synced'
+  } catch {
+    // The last state stands.
+  }
+}
+
+/** Keeps the indicator current while the calling component is mounted. */
+export function useSyncIndicator(): void {
+  const refresh = () => void refreshSyncIndicator()
+  let stop = () => {}
+  onMounted(() => {
+    refresh()
+    const timer = setInterval(refresh, READ_EVERY_MS)
+    const unsubscribe = onSyncEvent(refresh)
+    window.addEventListener('online', refresh)
+    window.addEventListener('offline', refresh)
+    stop = () => {
+      clearInterval(timer)
+      unsubscribe()
+      window.removeEventListener('online', refresh)
+      window.removeEventListener('offline', refresh)
+    }
+  })
+  onUnmounted(() => stop())
+}

@@ -1,0 +1,69 @@
+/* The start-up, top to bottom: the one place that says what starts when. */
+import './ui/base.css'
+import { IonicVue } from '@ionic/vue'
+import { createApp } from 'vue'
+import App from './app/App.vue'
+import { initPwa } from './app/installation'
+import { router } from './app/router'
+import { defaultServerAddress, deployment } from './core/deployment'
+import { messageOf } from './core/errors'
+import { onPageEvent } from './core/pageEvents'
+import { installRequestCounter } from './core/requestCount'
+import { startTranslation } from './i18n/displayLanguage'
+import { installPageTranslation } from './i18n/pageTranslation'
+import { nativePlatform } from './plugins/platform'
+import { installCountries } from './services/countries/countries'
+import { installGeoTree } from './services/geoTree/geoTree'
+import { installPoeBundle } from './services/poe/poeBundle'
+
+installPageTranslation()
+startTranslation()
+installRequestCounter()
+installPoeBundle()
+installCountries()
+installGeoTree()
+
+globalThis.SERVER_URL = `${defaultServerAddress()}/api`
+globalThis.COUNTRY_CODE = deployment.countryCode
+try {
+  if (nativePlatform() === 'android') document.documentElement.classList.add('android-native')
+} catch {
+  // The page keeps the margins that the platform reports.
+}
+
+const app = createApp(App).use(IonicVue, { animated: false, mode: 'md' }).use(router)
+
+/** Whatever the first screen does, the frame comes up: sign-in, menu and the way to reload. */
+async function whenRouterReady(): Promise<void> {
+  try {
+    await router.isReady()
+  } catch (error) {
+    console.error('[start] the first screen could not be opened:', messageOf(error))
+  }
+  app.mount('#app')
+
+  import('./sync/engine')
+    .then(({ startSyncEngine }) => startSyncEngine())
+    .catch((error: unknown) => console.debug('[sync-engine] start failed:', messageOf(error)))
+
+  router.afterEach(() => {
+    try {
+      globalThis.__SYNC_NOW__?.('router-after-each')
+    } catch {
+      // The next heartbeat picks the work up.
+    }
+  })
+
+  onPageEvent('app:deep-link', ({ route }) => {
+    if (typeof route !== 'string' || !route.startsWith('/')) return
+    router.push(route).catch((error: unknown) => console.debug('[deep-link] push failed:', messageOf(error)))
+  })
+
+  try {
+    initPwa()
+  } catch (error) {
+    console.debug('[pwa] init failed:', messageOf(error))
+  }
+}
+
+void whenRouterReady()
