@@ -15,9 +15,11 @@ import { nativePlatform } from './plugins/platform'
 import { installCountries } from './services/countries/countries'
 import { installGeoTree } from './services/geoTree/geoTree'
 import { installPoeBundle } from './services/poe/poeBundle'
+import { followPoeNames } from './services/poe/poeNames'
 
 installPageTranslation()
 startTranslation()
+followPoeNames()
 installRequestCounter()
 installPoeBundle()
 installCountries()

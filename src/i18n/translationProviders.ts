@@ -1,6 +1,12 @@
 import { deployment } from '@/core/deployment'
 import type { TargetLang } from './languages'
 
+declare global {
+  /** Settings that a deployment may also put on the page, before or after the start. */
+  var GOOGLE_TRANSLATE_API_KEY: string | undefined
+  var LIBRETRANSLATE_URL: string | undefined
+}
+
 const REQUEST_MS = 12_000
 const PROBE_MS = 5_000
 
@@ -19,11 +25,13 @@ async function fetchWithin<T>(
   }
 }
 
-const usesGoogle = () => Boolean(deployment.translationKey && deployment.cloudTranslationAddress)
+const googleKey = () => globalThis.GOOGLE_TRANSLATE_API_KEY || deployment.translationKey
+const libreTranslate = () =>
+  (globalThis.LIBRETRANSLATE_URL || deployment.translationServer).replace(/\/+$/, '')
+const usesGoogle = () => Boolean(googleKey() && deployment.cloudTranslationAddress)
 
 /** Where this deployment has its phrases translated; empty when nothing may leave the device. */
-const serviceAddress = () =>
-  usesGoogle() ? deployment.cloudTranslationAddress : deployment.translationServer
+const serviceAddress = () => (usesGoogle() ? deployment.cloudTranslationAddress : libreTranslate())
 
 export const hasTranslationService = (): boolean => serviceAddress() !== ''
 
@@ -60,7 +68,7 @@ async function translateViaGoogle(phrases: string[], target: TargetLang, key: st
 }
 
 async function translateViaLibreTranslate(phrases: string[], target: TargetLang) {
-  const answer = (await requestTranslation(`${deployment.translationServer}/translate`, phrases, target)) as
+  const answer = (await requestTranslation(`${libreTranslate()}/translate`, phrases, target)) as
     Translated[] | Translated
   if (Array.isArray(answer)) return phrases.map((_, index) => textOf(answer[index]?.translatedText))
   // A list of phrases may come back as one object with a list, a single one with a plain text.
@@ -71,5 +79,5 @@ async function translateViaLibreTranslate(phrases: string[], target: TargetLang)
 /** The translation of each phrase, null where the service gave none. Rejects when the request fails. */
 export const translateBatch = (phrases: string[], target: TargetLang): Promise<(string | null)[]> =>
   usesGoogle()
-    ? translateViaGoogle(phrases, target, deployment.translationKey)
+    ? translateViaGoogle(phrases, target, googleKey())
     : translateViaLibreTranslate(phrases, target)
