@@ -56,12 +56,33 @@ function onlyNonspecificBleeding({ rules, present, exposures }: Evidence): boole
   )
 }
 
+/** Endemic at a visited place is little by itself, when neither a hallmark nor an exposure matches. */
+function unsupportedOutbreakBonus(candidate: DiagnosisCandidate, { rules }: Evidence): number {
+  const excess = (candidate.score_breakdown.outbreak_bonus ?? 0) - rules.outbreak_bonus_unsupported_cap
+  const supported = candidate.matched_hallmarks.length > 0 || candidate.matched_exposures.length > 0
+  return excess > 0 && !supported ? -excess : 0
+}
+
+/** "Other" is the syndrome of half the list: belonging to it tells little. */
+function vagueSyndromeBonus(candidate: DiagnosisCandidate, { rules }: Evidence): number {
+  const excess = (candidate.score_breakdown.syndrome_bonus ?? 0) - rules.syndrome_bonus_other_specificity
+  return excess > 0 && candidate.syndrome_matched === 'OTHER' ? -excess : 0
+}
+
 /** Boosts of a vague hard rule count less for haemorrhagic fevers unless a trustworthy one fired too. */
-function dampedBoost(boost: number, { rules, fired }: Evidence): number {
+function vagueOverrideBoost(candidate: DiagnosisCandidate, { rules, fired }: Evidence): number {
+  const boost = candidate.score_breakdown.override_boost ?? 0
   const vague =
     hasAny(fired, rules.nonspecific_override_ids) && !hasAny(fired, rules.high_confidence_override_ids)
   return boost > 0 && vague ? Math.round(boost * (rules.nonspecific_override_vhf_boost_scale - 1)) : 0
 }
+
+const DEDUCTION_NOTES = [
+  ['nonspecific_hemorrhage', 'non_specific_hemorrhage_derate'],
+  ['outbreak_plausibility', 'outbreak_bonus_unsupported_capped'],
+  ['syndrome_other', 'syndrome_other_low_specificity'],
+  ['override_boost_scale_delta', 'nonspecific_override_vhf_damped'],
+] as const
 
 /** The cap that the number of supports puts on an internationally notifiable disease. */
 function promotionCap(
@@ -98,36 +119,17 @@ function calibrateCandidate(
   bands: Diseases['engine']['normalization']['confidence_bands'],
 ): void {
   const { rules } = evidence
-  const { score_breakdown: breakdown } = candidate
   const isVhf = rules.vhf_core.includes(record.id)
-  const notes: string[] = []
-  const noted = (points: number, note: string): number => {
-    if (points !== 0) notes.push(note)
-    return points
-  }
-
-  const absentExtra = absentSymptomExtra(record, evidence)
   const derated = isVhf && onlyNonspecificBleeding(evidence)
-  const haemorrhage = noted(
-    derated ? rules.nonspecific_hemorrhage_demotion : 0,
-    'non_specific_hemorrhage_derate',
-  )
-  const unmatched = candidate.matched_hallmarks.length === 0 && candidate.matched_exposures.length === 0
-  const outbreakExcess = (breakdown.outbreak_bonus ?? 0) - rules.outbreak_bonus_unsupported_cap
-  const outbreak = noted(
-    unmatched && outbreakExcess > 0 ? -outbreakExcess : 0,
-    'outbreak_bonus_unsupported_capped',
-  )
-  const syndromeExcess = (breakdown.syndrome_bonus ?? 0) - rules.syndrome_bonus_other_specificity
-  const syndrome = noted(
-    candidate.syndrome_matched === 'OTHER' && syndromeExcess > 0 ? -syndromeExcess : 0,
-    'syndrome_other_low_specificity',
-  )
-  const boost = noted(
-    isVhf ? dampedBoost(breakdown.override_boost ?? 0, evidence) : 0,
-    'nonspecific_override_vhf_damped',
-  )
-  let score = candidate.final_score + absentExtra + haemorrhage + outbreak + syndrome + boost
+  const deductions = {
+    absent_symptom_extra: absentSymptomExtra(record, evidence),
+    nonspecific_hemorrhage: derated ? rules.nonspecific_hemorrhage_demotion : 0,
+    outbreak_plausibility: unsupportedOutbreakBonus(candidate, evidence),
+    syndrome_other: vagueSyndromeBonus(candidate, evidence),
+    override_boost_scale_delta: isVhf ? vagueOverrideBoost(candidate, evidence) : 0,
+  }
+  const notes: string[] = DEDUCTION_NOTES.filter(([name]) => deductions[name] !== 0).map(([, note]) => note)
+  let score = Object.values(deductions).reduce((sum, points) => sum + points, candidate.final_score)
 
   const fits = incubationFits(record, evidence.daysSinceOnset)
   const beforeIncubation = fits === false ? score : null
@@ -152,11 +154,7 @@ function calibrateCandidate(
   candidate.final_score = score
   candidate.confidence_band = bandForScore(bands, score)
   candidate.calibration_adjustments = {
-    absent_symptom_extra: absentExtra,
-    nonspecific_hemorrhage: haemorrhage,
-    outbreak_plausibility: outbreak,
-    syndrome_other: syndrome,
-    override_boost_scale_delta: boost,
+    ...deductions,
     ...(derated && { syndrome_support_suppressed: true }),
     incubation_cap_applied: tooEarlyOrLate,
     incubation_cap_before: beforeIncubation,
