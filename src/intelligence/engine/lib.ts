@@ -17,9 +17,9 @@ type Ids = readonly string[]
 export const listOf = <T>(value: readonly T[] | null | undefined): readonly T[] =>
   Array.isArray(value) ? value : []
 
-export const hasAny = (ids: Iterable<string>, wanted: Ids | ReadonlySet<string>): boolean => {
-  const set = wanted instanceof Set ? wanted : new Set(wanted)
-  for (const id of ids) if (set.has(id)) return true
+export function hasAny(ids: Iterable<string>, wanted: Ids | ReadonlySet<string>): boolean {
+  const isWanted = (id: string) => ('has' in wanted ? wanted.has(id) : wanted.includes(id))
+  for (const id of ids) if (isWanted(id)) return true
   return false
 }
 
