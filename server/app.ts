@@ -1,5 +1,6 @@
 import { serve } from '@hono/node-server'
 import { Hono } from 'hono'
+import { bodyLimit } from 'hono/body-limit'
 import { cors } from 'hono/cors'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -17,6 +18,7 @@ import { poes } from './resources/poes'
 import { primaryRecords } from './resources/primaryRecords'
 import { primaryScreenings } from './resources/primaryScreenings'
 import { referralQueue } from './resources/referralQueue'
+import { screeningRecords } from './resources/screeningRecords'
 import { secondaryScreenings } from './resources/secondaryScreenings'
 import { tracedContacts } from './resources/tracedContacts'
 import { addSite } from './site'
@@ -33,12 +35,14 @@ const RESOURCES: readonly Resource[] = [
   primaryRecords,
   referralQueue,
   secondaryScreenings,
+  screeningRecords,
   alerts,
   tracedContacts,
   aggregated,
   poeContacts,
 ]
 
+const LARGEST_BODY = 5_000_000
 const BUILT_APPLICATION = fileURLToPath(new URL('../dist', import.meta.url))
 
 export interface AppOptions extends ServerParts {
@@ -58,6 +62,7 @@ export function createApp({ siteDir = BUILT_APPLICATION, controls, ...parts }: A
       maxAge: 600,
     }),
   )
+  api.use(bodyLimit({ maxSize: LARGEST_BODY, onError: (c) => refused(c, 413, 'The request is too large.') }))
   if (controls) api.use(controls.middleware)
   for (const addTo of RESOURCES) addTo(api, parts)
   api.all('*', (c) => refused(c, 404, 'There is nothing at this address.'))
@@ -85,9 +90,19 @@ export interface ServerOptions {
   sendMail?: (mail: ResetMail) => void
 }
 
+const listen = (fetch: Hono['fetch'], hostname: string, port: number) =>
+  new Promise<Server>((settle, reject) => {
+    const server = serve({ fetch, hostname, port }, () => settle(server)) as Server
+    server.once('error', reject)
+  })
+
 export async function startServer(options: ServerOptions) {
   const release = await claimDirectory(options.dataDir)
   const database = openDatabase(options.dataDir)
+  const closeRecords = () => {
+    database.close()
+    release()
+  }
   await prepareDemoAccounts(database, options.demoPassword ?? 'screening')
   const controls = options.testControls ? createTestControls() : null
   const app = createApp({
@@ -101,12 +116,12 @@ export async function startServer(options: ServerOptions) {
   })
 
   const host = options.host ?? '127.0.0.1'
-  const server = await new Promise<Server>((settle, reject) => {
-    const listening = serve({ fetch: app.fetch, port: options.port ?? 0, hostname: host }, () =>
-      settle(listening),
-    ) as Server
-    listening.once('error', reject)
+  const server = await listen(app.fetch, host, options.port ?? 0).catch((error) => {
+    closeRecords()
+    throw error
   })
+  // A browser quietly sends a request again when a connection that it used before breaks.
+  if (controls) server.maxRequestsPerSocket = 1
   const { port } = server.address() as AddressInfo
 
   return {
@@ -119,8 +134,7 @@ export async function startServer(options: ServerOptions) {
     async close(): Promise<void> {
       server.closeAllConnections()
       await new Promise((settle) => server.close(settle))
-      database.close()
-      release()
+      closeRecords()
     },
   }
 }

@@ -21,6 +21,13 @@ const server = await startServer({
   demoPassword: DEMO_PASSWORD,
   testControls: TEST_CONTROLS === '1',
   sendMail,
+}).catch((error: NodeJS.ErrnoException) => {
+  console.error(
+    error.code === 'EADDRINUSE'
+      ? `Port ${PORT} is taken. Set PORT to another one.`
+      : `The server could not start: ${error.message}`,
+  )
+  process.exit(1)
 })
 
 const accounts = [...accountsOf(server.database).all()]

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -8,11 +8,14 @@ let dataDir: string
 let server: RunningServer
 
 const start = async () => {
-  server = await startServer({ dataDir, testControls: true })
+  server = await startServer({ dataDir, siteDir: join(dataDir, 'site'), testControls: true })
 }
 
 beforeEach(async () => {
   dataDir = mkdtempSync(join(tmpdir(), 'stand-in-'))
+  mkdirSync(join(dataDir, 'site/assets'), { recursive: true })
+  writeFileSync(join(dataDir, 'site/index.html'), 'the shell')
+  writeFileSync(join(dataDir, 'site/assets/main-1a2b.js'), 'the script')
   await start()
 })
 afterEach(async () => {
@@ -96,7 +99,6 @@ test('a restart loses no record, also after a crash in the middle of a write', a
   await post('/primary-screenings', screening('s-1'))
   await openCase('made-on-the-device', 's-1')
   await server.close()
-  const { appendFileSync } = await import('node:fs')
   appendFileSync(join(dataDir, 'records.jsonl'), '[["screenings",{"id":2,"client_uu')
   await start()
 
@@ -220,4 +222,24 @@ test('a forgotten password is reset with the code that was sent', async () => {
     data: { is_active: true, role_key: 'POE_PRIMARY' },
   })
   expect(JSON.stringify(server.controls!.requests())).not.toContain(password)
+})
+
+test.each([
+  ['/primary-screening/records?open=a.b', 200, 'the shell', 'no-cache'],
+  ['/assets/main-1a2b.js', 200, 'the script', 'public, max-age=31536000, immutable'],
+  ['/assets/main-old.js', 404, '404 Not Found', null],
+  ['/apks/latest.apk', 200, expect.stringMatching(/^PK/), null],
+])('the application is served at %s', async (path, status, body, caching) => {
+  const answer = await fetch(server.address + path)
+  expect([answer.status, await answer.text(), answer.headers.get('Cache-Control')]).toEqual([
+    status,
+    body,
+    caching,
+  ])
+})
+
+test('an unchanged bundle of points of entry is not sent again', async () => {
+  const address = `${server.address}/api/poes/bundle`
+  const etag = (await fetch(address)).headers.get('ETag')!
+  expect((await fetch(address, { headers: { 'If-None-Match': etag } })).status).toBe(304)
 })

@@ -16,3 +16,11 @@ export function pageOf<T, I>(c: Context, rows: readonly T[], toItem: (row: T) =>
     pages: Math.max(1, Math.ceil(rows.length / size)),
   }
 }
+
+export type Query = Record<string, string>
+
+/** Whether a time lies on or between the two UTC days of a query, each of which may be missing. */
+export function isInPeriod(time: string | null, { date_from, date_to }: Query): boolean {
+  const day = time?.slice(0, 10) ?? ''
+  return (!date_from || day >= date_from) && (!date_to || (day !== '' && day <= date_to))
+}

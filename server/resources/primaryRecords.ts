@@ -3,10 +3,11 @@ import { accepted, bodyOf, invalid, refused } from '../answers'
 import { alertsOf } from '../records/alerts'
 import { caseOfReferral } from '../records/cases'
 import { readTime } from '../times'
-import { pageOf } from '../records/pages'
-import { forReader, type Sees } from '../records/scope'
+import { isInPeriod, pageOf, type Query } from '../records/pages'
+import { forReader } from '../records/scope'
 import {
   referralOf,
+  referralsOf,
   screeningCelsius,
   screeningsOf,
   voidScreening,
@@ -81,68 +82,45 @@ function screeningDetail(database: Database, screening: ServerScreening) {
   }
 }
 
-type Test = (screening: ServerScreening) => boolean
-type Query = Record<string, string>
-
-const day = (screening: ServerScreening) => screening.captured_at?.slice(0, 10) ?? ''
-
-const periodTests = ({ date_from, date_to }: Query): Test[] => [
-  ...(date_from ? [(screening: ServerScreening) => day(screening) >= date_from] : []),
-  ...(date_to ? [(screening: ServerScreening) => day(screening) <= date_to] : []),
-]
-
-function searchTest(database: Database, sought: string): Test {
-  return (screening) => {
-    const officer = officerOf(database, screening.captured_by_user_id)
-    const { traveler_full_name, device_id, poe_code, gender, client_uuid } = screening
-    return (
-      client_uuid.toLowerCase().startsWith(sought) ||
-      [traveler_full_name, officer?.full_name, device_id, poe_code, gender].some((value) =>
-        value?.toLowerCase().includes(sought),
-      )
-    )
-  }
-}
-
-/** One test for each filter that the query sets. */
-function testsOf(database: Database, query: Query): Test[] {
+/** Whether a screening passes every filter that the query sets. */
+function passes(database: Database, query: Query) {
   const { record_status, gender, symptoms_present, referral_created, sync_status, temp_min } = query
   const sought = query.search?.trim().toLowerCase()
   const changedSince = readTime(query.updated_after)
-  return [
-    ...periodTests(query),
-    ...(record_status ? [(screening: ServerScreening) => screening.record_status === record_status] : []),
-    ...(gender ? [(screening: ServerScreening) => screening.gender === gender] : []),
-    ...(symptoms_present
-      ? [(screening: ServerScreening) => String(screening.symptoms_present) === symptoms_present]
-      : []),
-    ...(referral_created
-      ? [
-          (screening: ServerScreening) =>
-            (referralOf(database, screening) !== undefined) === (referral_created === '1'),
-        ]
-      : []),
-    // Whatever is here has arrived.
-    ...(sync_status ? [() => sync_status === 'SYNCED'] : []),
-    ...(temp_min
-      ? [(screening: ServerScreening) => (screeningCelsius(screening) ?? -Infinity) >= Number(temp_min)]
-      : []),
-    ...(changedSince ? [(screening: ServerScreening) => screening.updated_at >= changedSince] : []),
-    ...(sought ? [searchTest(database, sought)] : []),
-  ]
-}
 
-const select = (database: Database, sees: Sees, tests: Test[]) =>
-  screeningsOf(database)
-    .latestBy('captured_at')
-    .filter((screening) => sees(screening) && tests.every((passes) => passes(screening)))
+  const isFound = (screening: ServerScreening, text: string) => {
+    const officer = officerOf(database, screening.captured_by_user_id)
+    const { traveler_full_name, device_id, poe_code, gender, client_uuid } = screening
+    return (
+      client_uuid.toLowerCase().startsWith(text) ||
+      [traveler_full_name, officer?.full_name, device_id, poe_code, gender].some((value) =>
+        value?.toLowerCase().includes(text),
+      )
+    )
+  }
+
+  return (screening: ServerScreening): boolean =>
+    isInPeriod(screening.captured_at, query) &&
+    (!record_status || screening.record_status === record_status) &&
+    (!gender || screening.gender === gender) &&
+    (!symptoms_present || String(screening.symptoms_present) === symptoms_present) &&
+    (!referral_created || (referral_created === '1') === Boolean(referralOf(database, screening))) &&
+    // Whatever is here has arrived.
+    (!sync_status || sync_status === 'SYNCED') &&
+    (!temp_min || (screeningCelsius(screening) ?? -Infinity) >= Number(temp_min)) &&
+    (!changedSince || screening.updated_at >= changedSince) &&
+    (!sought || isFound(screening, sought))
+}
 
 /** The register of screenings. */
 export const primaryRecords: Resource = (api, { database }) => {
   api.get(
     '/primary-records',
     forReader(database, (c, sees) => {
-      const found = select(database, sees, testsOf(database, c.req.query()))
+      const isWanted = passes(database, c.req.query())
+      const found = screeningsOf(database)
+        .latestBy('captured_at')
+        .filter((screening) => sees(screening) && isWanted(screening))
       return accepted(
         c,
         pageOf(c, found, (screening) => screeningItem(database, screening)),
@@ -153,19 +131,16 @@ export const primaryRecords: Resource = (api, { database }) => {
   api.get(
     '/primary-records/stats',
     forReader(database, (c, sees) => {
-      const all = select(database, sees, [])
+      const all = [...screeningsOf(database).all()].filter(sees)
       const valid = all.filter(({ record_status }) => record_status !== 'VOIDED')
-      const windowed = valid.filter((screening) =>
-        periodTests(c.req.query()).every((passes) => passes(screening)),
-      )
-      const referrals = windowed.flatMap((screening) => referralOf(database, screening) ?? [])
+      const period = c.req.query()
+      const windowed = valid.filter(({ captured_at }) => isInPeriod(captured_at, period))
+      const symptomatic = windowed.filter(({ symptoms_present }) => symptoms_present)
+      const referrals = symptomatic.flatMap((screening) => referralOf(database, screening) ?? [])
       const { today, yesterday } = screeningFigures(valid)
       return accepted(c, {
         windowed: {
-          symptomatic_rate: percentOf(
-            windowed.filter(({ symptoms_present }) => symptoms_present).length,
-            windowed.length,
-          ),
+          symptomatic_rate: percentOf(symptomatic.length, windowed.length),
           referral_pickup_rate: percentOf(
             referrals.filter((referral) => caseOfReferral(database, referral)).length,
             referrals.length,
@@ -174,8 +149,9 @@ export const primaryRecords: Resource = (api, { database }) => {
         today: {
           total: today.length,
           vs_yesterday: today.length - yesterday.length,
-          open_referrals: valid.filter((screening) => referralOf(database, screening)?.status === 'OPEN')
-            .length,
+          open_referrals: [...referralsOf(database).all()].filter(
+            (referral) => referral.status === 'OPEN' && sees(referral),
+          ).length,
         },
         by_gender: {
           MALE: windowed.filter(({ gender }) => gender === 'MALE').length,
@@ -189,7 +165,9 @@ export const primaryRecords: Resource = (api, { database }) => {
   api.get(
     '/primary-records/trend',
     forReader(database, (c, sees) =>
-      accepted(c, { series: dailySeries(select(database, sees, []), c.req.query('days')) }),
+      accepted(c, {
+        series: dailySeries([...screeningsOf(database).all()].filter(sees), c.req.query('days')),
+      }),
     ),
   )
 

@@ -1,6 +1,4 @@
-import { accountsOf } from '../accounts'
 import { accepted, bodyOf, invalid, refused } from '../answers'
-import { alertsOf } from '../records/alerts'
 import {
   caseOfReferral,
   casesOf,
@@ -9,52 +7,11 @@ import {
   LIST_NAMES,
   openCase,
   updateCase,
-  type ServerCase,
 } from '../records/cases'
 import { text } from '../records/fields'
 import { forReader } from '../records/scope'
-import { referralsOf, screeningsOf } from '../records/screenings'
 import type { Resource } from '../resource'
-import type { Database } from '../store/database'
-import { screeningItem } from './primaryRecords'
-import { referralRecord } from './referralQueue'
-
-/** A case with its lists and everything that it hangs on. */
-export function caseDetail(database: Database, held: ServerCase) {
-  const { referral_id, screening_id, ...fields } = held
-  const opener = accountsOf(database).get(held.opened_by_user_id ?? 0)
-  const screening = screeningsOf(database).get(screening_id)!
-  const alert = alertsOf(database).where('case_id', held.id).at(-1)
-  const lists = LIST_NAMES.map((name) => [
-    name,
-    held[name].map((row) => ({
-      ...row,
-      secondary_screening_id: held.client_uuid,
-      sync_status: 'SYNCED',
-    })),
-  ])
-  return {
-    ...fields,
-    ...(Object.fromEntries(lists) as Pick<ServerCase, (typeof LIST_NAMES)[number]>),
-    samples: [],
-    notification_id: referral_id,
-    primary_screening_id: screening.client_uuid,
-    created_by_user_id: held.opened_by_user_id,
-    sync_status: 'SYNCED',
-    opener_name: opener?.full_name ?? null,
-    opener_role: opener?.role_key ?? null,
-    notification: referralRecord(database, referralsOf(database).get(referral_id)!),
-    primary_screening: screeningItem(database, screening),
-    alert: alert
-      ? {
-          alert_code: alert.alert_code,
-          status: alert.status,
-          routed_to_level: alert.routed_to_level,
-          risk_level: alert.risk_level,
-        }
-      : null,
-  }
-}
+import { caseDetail } from './screeningRecords'
 
 export const secondaryScreenings: Resource = (api, { database }) => {
   api.post('/secondary-screenings', async (c) => {

@@ -71,7 +71,11 @@ export function openJournal(file: string) {
       length = end
     },
 
-    close: () => closeSync(descriptor),
+    /** A late request finds no file any more, not the one that took over its number. */
+    close(): void {
+      closeSync(descriptor)
+      descriptor = -1
+    },
   }
 }
 
