@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url'
 import { prepareDemoAccounts } from './accounts'
 import { refused } from './answers'
 import type { Resource, ResetMail, ServerParts } from './resource'
+import { activity } from './resources/activity'
 import { aggregated } from './resources/aggregated'
 import { alerts } from './resources/alerts'
 import { auth } from './resources/auth'
@@ -31,6 +32,7 @@ const RESOURCES: readonly Resource[] = [
   poes,
   geo,
   home,
+  activity,
   primaryScreenings,
   primaryRecords,
   referralQueue,

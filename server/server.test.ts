@@ -199,6 +199,9 @@ test('officers see the records of their own area', async () => {
     referral_queue: { open: 1, open_critical: 1 },
     operational_status: 'CRITICAL',
   })
+  expect(
+    (await get('/home/activity?limit=15', PRIMARY)).data.events.map(({ type }: { type: string }) => type),
+  ).toEqual(['primary', 'referral'])
   expect(await get('/primary-records', 99)).toMatchObject({ status: 401, success: false })
 })
 

@@ -52,7 +52,7 @@ export function received<T extends ReceivedRecord>(
   sent: Partial<T>,
   initial: () => Omit<T, keyof ReceivedRecord>,
 ): T {
-  const [stored] = table.where('client_uuid' as Extract<keyof T, string>, clientUuid)
+  const [stored] = table.where('client_uuid', clientUuid)
   const at = now()
   if (!stored)
     return {

@@ -6,8 +6,7 @@ import { referralsOf, screeningCelsius, screeningsOf } from '../records/screenin
 import { isFever } from '../records/temperature'
 import type { Resource } from '../resource'
 import type { Database } from '../store/database'
-import { minutesSince, mondayBefore } from '../times'
-import { aggregatedOf } from './aggregated'
+import { mondayBefore } from '../times'
 import { dailySeries, screeningFigures } from './figures'
 
 /** What an officer's area looks like now. */
@@ -104,89 +103,6 @@ function live(database: Database, sees: Sees) {
   }
 }
 
-const MOST_EVENTS = 50
-
-/** The latest events of an area. Travellers stay unnamed: the feed is read over shoulders. */
-function recentEvents(database: Database, sees: Sees, limit: number) {
-  const latest = <T extends { updated_at: string }>(rows: Iterable<T>, see: (row: T) => boolean) =>
-    [...rows]
-      .filter(see)
-      .sort((a, b) => (a.updated_at < b.updated_at ? 1 : -1))
-      .slice(0, limit)
-  const at = (
-    at: string,
-    entity_uuid: string,
-    type: string,
-    title: string,
-    subtitle: string,
-    risk: unknown,
-  ) => ({
-    at,
-    event: { type, entity_uuid, risk_level: risk ?? null, title, subtitle, age_minutes: minutesSince(at) },
-  })
-  return [
-    ...screeningsOf(database)
-      .latestBy('created_at')
-      .filter(sees)
-      .slice(0, limit)
-      .map((entry) =>
-        at(
-          entry.created_at,
-          entry.client_uuid,
-          'primary',
-          entry.symptoms_present ? 'Traveller screened, symptomatic' : 'Traveller screened',
-          entry.poe_code ?? '',
-          null,
-        ),
-      ),
-    ...latest(referralsOf(database).all(), sees).map((entry) =>
-      at(
-        entry.updated_at,
-        entry.client_uuid,
-        'referral',
-        { OPEN: 'Referral waiting', IN_PROGRESS: 'Referral taken up', CLOSED: 'Referral closed' }[
-          entry.status
-        ],
-        entry.poe_code ?? '',
-        entry.status === 'CLOSED' ? null : entry.priority,
-      ),
-    ),
-    ...latest(casesOf(database).all(), sees).map((entry) =>
-      at(
-        entry.updated_at,
-        entry.client_uuid,
-        'secondary',
-        `Investigation ${entry.case_status.toLowerCase().replace('_', ' ')}`,
-        entry.poe_code ?? '',
-        entry.risk_level,
-      ),
-    ),
-    ...latest(alertsOf(database).all(), sees).map((entry) =>
-      at(
-        entry.updated_at,
-        entry.client_uuid,
-        'alert',
-        entry.alert_title ?? entry.alert_code ?? 'Alert',
-        entry.poe_code ?? '',
-        entry.risk_level,
-      ),
-    ),
-    ...latest(aggregatedOf(database).all(), sees).map((entry) =>
-      at(
-        entry.updated_at,
-        entry.client_uuid,
-        'aggregated',
-        'Aggregated report submitted',
-        entry.poe_code ?? '',
-        null,
-      ),
-    ),
-  ]
-    .sort((a, b) => (a.at < b.at ? 1 : -1))
-    .slice(0, limit)
-    .map(({ event }) => event)
-}
-
 export const home: Resource = (api, { database }) => {
   api.get(
     '/home/summary',
@@ -195,13 +111,6 @@ export const home: Resource = (api, { database }) => {
   api.get(
     '/home/live',
     forReader(database, (c, sees) => accepted(c, live(database, sees))),
-  )
-  api.get(
-    '/home/activity',
-    forReader(database, (c, sees) => {
-      const limit = Math.min(Math.max(1, Number(c.req.query('limit')) || 15), MOST_EVENTS)
-      return accepted(c, { events: recentEvents(database, sees, limit) })
-    }),
   )
   api.get(
     '/dashboard/trend',

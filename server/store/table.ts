@@ -4,7 +4,7 @@ export interface Row {
 
 export type Change = [table: string, row: Row]
 
-type Field<T> = Extract<keyof T, string>
+type Field<T> = keyof T & string
 
 /** The records of one kind, by their number and by any field that somebody asks for. */
 export function createTable<T extends Row>(name: string) {
