@@ -1,18 +1,21 @@
 import type { StoreName } from './schema'
 
+/** The keys of the records written or deleted, by store. */
+export type StoreWrites = ReadonlyMap<StoreName, readonly IDBValidKey[]>
+
 const revisions = new Map<StoreName, number>()
-const listeners = new Set<(stores: readonly StoreName[]) => void>()
+const listeners = new Set<(writes: StoreWrites) => void>()
 
 const channel = typeof BroadcastChannel === 'undefined' ? null : new BroadcastChannel('poe-db-changes')
 // Node keeps a process alive for an open channel; a page does not care.
 ;(channel as unknown as { unref?: () => void } | null)?.unref?.()
 
-function raise(stores: readonly StoreName[]) {
-  for (const store of stores) revisions.set(store, storeRevision(store) + 1)
-  for (const listener of listeners) listener(stores)
+function raise(writes: StoreWrites) {
+  for (const store of writes.keys()) revisions.set(store, storeRevision(store) + 1)
+  for (const listener of listeners) listener(writes)
 }
 
-channel?.addEventListener('message', (event: MessageEvent<StoreName[]>) => raise(event.data))
+channel?.addEventListener('message', (event: MessageEvent<StoreWrites>) => raise(event.data))
 
 /**
  * Goes up with every write to a store, in this tab or another. Whatever is polled is computed once
@@ -21,12 +24,12 @@ channel?.addEventListener('message', (event: MessageEvent<StoreName[]>) => raise
 export const storeRevision = (store: StoreName): number => revisions.get(store) ?? 0
 
 /** To be called by whoever wrote through a transaction of its own. */
-export function noteStoreWrites(...stores: StoreName[]): void {
-  raise(stores)
-  channel?.postMessage(stores)
+export function noteStoreWrites(writes: StoreWrites): void {
+  raise(writes)
+  channel?.postMessage(writes)
 }
 
-export function onStoreWrites(listener: (stores: readonly StoreName[]) => void): () => void {
+export function onStoreWrites(listener: (writes: StoreWrites) => void): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }

@@ -1,10 +1,16 @@
-import type { IDBPTransaction } from 'idb'
 import { noteStoreWrites } from './changes'
 import { getCentralDb } from './connection'
 import { dbLog } from './log'
 import { STORE_KEY_PATHS, type StoreIndex, type StoreName, type StoreRecord } from './schema'
 
-type WriteTransaction = IDBPTransaction<unknown, StoreName[], 'readwrite'>
+/** What can be done within one read-write transaction. Nothing else may be waited for in it. */
+export interface WriteTransaction {
+  get: <S extends StoreName>(store: S, key: IDBValidKey) => Promise<StoreRecord<S> | undefined>
+  keysByIndex: (store: StoreName, index: string, value: IDBValidKey) => Promise<IDBValidKey[]>
+  /** Stores the record as it is: copy it first. */
+  put: (store: StoreName, copy: unknown) => Promise<unknown>
+  delete: (store: StoreName, key: IDBValidKey) => Promise<unknown>
+}
 
 /** Plain data, taken at once so that later changes by the caller are not stored. */
 export function plainCopy<T>(record: T): T {
@@ -17,24 +23,37 @@ export function plainCopy<T>(record: T): T {
   }
 }
 
-/**
- * Runs `work` in one read-write transaction over `stores`. Everything in it is stored, or nothing.
- * `work` must not wait for anything but the transaction's own requests.
- */
+/** Runs `work` in one read-write transaction over `stores`. Everything in it is stored, or nothing. */
 export async function inTransaction<T>(
   stores: readonly StoreName[],
   abortText: string,
   work: (transaction: WriteTransaction) => Promise<T>,
 ): Promise<T> {
   const db = await getCentralDb()
-  const transaction = db.transaction([...stores], 'readwrite') as unknown as WriteTransaction
+  const transaction = db.transaction([...stores], 'readwrite')
   const done = transaction.done.then(
     () => null,
     (error: unknown) => error ?? new DOMException(abortText, 'AbortError'),
   )
+  const written = new Map<StoreName, IDBValidKey[]>()
+  const wrote = (store: StoreName, key: IDBValidKey, request: Promise<unknown>) => {
+    const keys = written.get(store)
+    if (keys) keys.push(key)
+    else written.set(store, [key])
+    // A failed request aborts the transaction, and the transaction reports it.
+    request.catch(() => {})
+    return request
+  }
+
   let result: T
   try {
-    result = await work(transaction)
+    result = await work({
+      get: (store, key) => transaction.objectStore(store).get(key),
+      keysByIndex: (store, index, value) =>
+        transaction.objectStore(store).index(index).getAllKeys(IDBKeyRange.only(value)),
+      put: (store, copy) => wrote(store, keyOf(store, copy), transaction.objectStore(store).put(copy)),
+      delete: (store, key) => wrote(store, key, transaction.objectStore(store).delete(key)),
+    })
   } catch (error) {
     try {
       transaction.abort()
@@ -46,9 +65,12 @@ export async function inTransaction<T>(
   }
   const failed = await done
   if (failed) throw transaction.error ?? new DOMException(abortText, 'AbortError')
-  noteStoreWrites(...stores)
+  if (written.size) noteStoreWrites(written)
   return result
 }
+
+const keyOf = (store: StoreName, record: unknown) =>
+  (record as Record<string, IDBValidKey>)[STORE_KEY_PATHS[store]]!
 
 export async function dbGet<S extends StoreName>(store: S, key: IDBValidKey): Promise<StoreRecord<S> | null> {
   const db = await getCentralDb()
@@ -60,6 +82,16 @@ export async function dbGetAll<S extends StoreName>(store: S): Promise<StoreReco
   return (await db.getAll(store)) as StoreRecord<S>[]
 }
 
+/** The records under these keys in one go, in their order; undefined where there is none. */
+export async function dbGetMany<S extends StoreName>(
+  store: S,
+  keys: readonly IDBValidKey[],
+): Promise<(StoreRecord<S> | undefined)[]> {
+  if (!keys.length) return []
+  const { store: target } = (await getCentralDb()).transaction(store)
+  return Promise.all(keys.map((key) => target.get(key) as Promise<StoreRecord<S> | undefined>))
+}
+
 /** All records whose indexed field equals the value, or lies in the key range. */
 export async function dbGetByIndex<S extends StoreName>(
   store: S,
@@ -68,6 +100,16 @@ export async function dbGetByIndex<S extends StoreName>(
 ): Promise<StoreRecord<S>[]> {
   const db = await getCentralDb()
   return (await db.getAllFromIndex(store, index, rangeOf(value))) as StoreRecord<S>[]
+}
+
+/** The keys alone, in ascending order: cheap however large the records are. */
+export async function dbKeysByIndex<S extends StoreName>(
+  store: S,
+  index: StoreIndex<S>,
+  value: IDBValidKey | IDBKeyRange,
+): Promise<IDBValidKey[]> {
+  const db = await getCentralDb()
+  return db.getAllKeysFromIndex(store, index, rangeOf(value))
 }
 
 export async function dbCountByIndex<S extends StoreName>(
@@ -116,20 +158,9 @@ export async function dbWalkIndex<S extends StoreName>(
   return found
 }
 
-// A failed request aborts the transaction, and the transaction reports it.
-function putAll(transaction: WriteTransaction, store: StoreName, copies: readonly unknown[]) {
-  for (const copy of copies)
-    transaction
-      .objectStore(store)
-      .put(copy)
-      .catch(() => {})
-}
-
 export async function dbPut<S extends StoreName>(store: S, record: StoreRecord<S>): Promise<void> {
   const copy = plainCopy(record)
-  await inTransaction([store], `IDB put aborted on ${store}`, (transaction) =>
-    transaction.objectStore(store).put(copy),
-  )
+  await inTransaction([store], `IDB put aborted on ${store}`, (transaction) => transaction.put(store, copy))
 }
 
 const versionOf = (record: unknown): number =>
@@ -138,10 +169,9 @@ const versionOf = (record: unknown): number =>
 /** Refuses to overwrite a newer record; comparison and write share one transaction. */
 export async function safeDbPut<S extends StoreName>(store: S, record: StoreRecord<S>): Promise<void> {
   const copy = plainCopy(record)
-  const key = (copy as Record<string, IDBValidKey>)[STORE_KEY_PATHS[store]]
+  const key = keyOf(store, copy)
   await inTransaction([store], `IDB put aborted on ${store}`, async (transaction) => {
-    const target = transaction.objectStore(store)
-    const stored: unknown = key === undefined ? undefined : await target.get(key)
+    const stored = key === undefined ? undefined : await transaction.get(store, key)
     if (stored && versionOf(stored) > versionOf(copy)) {
       dbLog(
         'WARN',
@@ -150,13 +180,13 @@ export async function safeDbPut<S extends StoreName>(store: S, record: StoreReco
       )
       return
     }
-    await target.put(copy)
+    await transaction.put(store, copy)
   })
 }
 
 export async function dbDelete(store: StoreName, key: IDBValidKey): Promise<void> {
   await inTransaction([store], `dbDelete aborted on ${store}`, (transaction) =>
-    transaction.objectStore(store).delete(key),
+    transaction.delete(store, key),
   )
 }
 
@@ -166,9 +196,8 @@ async function deleteMatching(
   index: string,
   value: IDBValidKey,
 ): Promise<number> {
-  const target = transaction.objectStore(store)
-  const keys = await target.index(index).getAllKeys(IDBKeyRange.only(value))
-  for (const key of keys) target.delete(key).catch(() => {})
+  const keys = await transaction.keysByIndex(store, index, value)
+  for (const key of keys) void transaction.delete(store, key)
   return keys.length
 }
 
@@ -188,9 +217,9 @@ export async function dbPutBatch<S extends StoreName>(
 ): Promise<void> {
   if (!records?.length) return
   const copies = records.map(plainCopy)
-  await inTransaction([store], `dbPutBatch aborted on ${store}`, async (transaction) =>
-    putAll(transaction, store, copies),
-  )
+  await inTransaction([store], `dbPutBatch aborted on ${store}`, async (transaction) => {
+    for (const copy of copies) void transaction.put(store, copy)
+  })
 }
 
 /** Replaces the whole set of an index value: the old rows go and the new ones come, or nothing changes. */
@@ -203,7 +232,7 @@ export async function dbReplaceAll<S extends StoreName>(
   const copies = (records ?? []).map(plainCopy)
   return inTransaction([store], `dbReplaceAll aborted on ${store}`, async (transaction) => {
     const deleted = await deleteMatching(transaction, store, index, value)
-    putAll(transaction, store, copies)
+    for (const copy of copies) void transaction.put(store, copy)
     return { deleted, inserted: copies.length }
   })
 }
@@ -216,6 +245,6 @@ export async function dbAtomicWrite(entries: readonly StoreEntry[] | null | unde
   const copies = entries.map(({ store, record }) => ({ store, record: plainCopy(record) }))
   const stores = [...new Set(copies.map(({ store }) => store))]
   await inTransaction(stores, 'dbAtomicWrite aborted', async (transaction) => {
-    for (const { store, record } of copies) putAll(transaction, store, [record])
+    for (const { store, record } of copies) void transaction.put(store, record)
   })
 }

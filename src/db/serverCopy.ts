@@ -17,5 +17,9 @@ export function asServerCopy<T extends Partial<SyncFields>>(record: T) {
 }
 
 /** The server's id of a record, or null while it has none. */
-export const serverIdOf = (record: Pick<SyncFields, 'id' | 'server_id'> | null | undefined) =>
-  record?.id || record?.server_id || null
+export function serverIdOf(
+  record: (Pick<SyncFields, 'id' | 'server_id'> & { client_uuid?: string }) | null | undefined,
+): number | string | null {
+  const id = record?.id || record?.server_id || null
+  return id === record?.client_uuid ? null : id
+}

@@ -6,7 +6,7 @@ import type { PrimaryScreening } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
-import { patchRecord } from './recordState'
+import { isUpToDate, patchRecord } from './recordState'
 import { serverNow } from './serverTime'
 
 export interface ScreeningAnswer {
@@ -31,11 +31,12 @@ const accepted = (result: RequestResult) => result.ok && refusal(result) === nul
 export async function transmitScreening(
   screening: PrimaryScreening,
   beside: Record<string, unknown> = {},
+  send: typeof requestJson = requestJson,
 ): Promise<ScreeningTransmission> {
   const voided = screening.record_status === 'VOIDED'
   let serverId = serverIdOf(screening)
   if (!voided || !serverId) {
-    const result = await requestJson<ScreeningAnswer>('/primary-screenings', {
+    const result = await send<ScreeningAnswer>('/primary-screenings', {
       body: { ...buildPrimaryScreeningPayload(screening), ...beside },
       timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
     })
@@ -44,7 +45,7 @@ export async function transmitScreening(
     await keepServerId(screening.client_uuid, serverId)
     await linkServerReferral(screening, result.body?.data?.notification?.id)
   }
-  const result = await requestJson<ScreeningAnswer>(
+  const result = await send<ScreeningAnswer>(
     `/primary-records/${encodeURIComponent(String(serverId))}/void`,
     {
       method: 'PATCH',
@@ -60,7 +61,7 @@ export async function transmitScreening(
 
 // A void that fails after the upload must not forget that the server knows the record.
 const keepServerId = (clientUuid: string, id: number | string) =>
-  patchRecord(STORES.PRIMARY_SCREENINGS, clientUuid, null, (stored) => ({ ...stored, id }))
+  patchRecord(STORES.PRIMARY_SCREENINGS, clientUuid, null, (stored) => ({ ...stored, id, server_id: id }))
 
 /** Writes the server's referral id into the referral that this device made for a screening. */
 export async function linkServerReferral(
@@ -70,9 +71,9 @@ export async function linkServerReferral(
   if (!referralId || screening.referral_created !== 1) return
   const referrals = await dbGetByIndex(STORES.NOTIFICATIONS, 'primary_screening_id', screening.client_uuid)
   const now = serverNow()
-  for (const { client_uuid, id, sync_status } of referrals) {
-    if (id && sync_status === 'SYNCED') continue
-    await patchRecord(STORES.NOTIFICATIONS, client_uuid, null, (stored) => {
+  for (const referral of referrals) {
+    if (referral.id && isUpToDate(referral)) continue
+    await patchRecord(STORES.NOTIFICATIONS, referral.client_uuid, null, (stored) => {
       const record_version = (stored.record_version || 1) + 1
       return {
         ...stored,
@@ -81,6 +82,7 @@ export async function linkServerReferral(
         sync_status: 'SYNCED',
         synced_at: now,
         last_sync_error: null,
+        sync_retryable: undefined,
         record_version,
         last_synced_record_version: record_version,
         updated_at: now,

@@ -42,10 +42,9 @@ export async function patchRecord<S extends SyncedStore>(
   change: (stored: StoreRecord<S>) => StoreRecord<S> | null | undefined,
 ): Promise<PatchOutcome<StoreRecord<S>>> {
   return inTransaction([store], `tx aborted on ${store}`, async (transaction) => {
-    const target = transaction.objectStore(store)
     let stored: StoreRecord<S> | undefined
     try {
-      stored = (await target.get(key)) as StoreRecord<S> | undefined
+      stored = await transaction.get(store, key)
     } catch (error) {
       return { aborted: 'get-error', err: messageOf(error) }
     }
@@ -59,11 +58,12 @@ export async function patchRecord<S extends SyncedStore>(
     } catch (error) {
       return { aborted: 'patcher-throw', err: messageOf(error) }
     }
+    if (next === stored) return { ok: true, record: stored }
     const keyPath = STORE_KEY_PATHS[store] as keyof StoreRecord<S>
     if (!next || next[keyPath] !== stored[keyPath]) return { aborted: 'patcher-key-changed' }
     const record = plainCopy(next)
     try {
-      await target.put(record)
+      await transaction.put(store, record)
     } catch (error) {
       return { aborted: 'put-throw', err: messageOf(error) }
     }
@@ -106,7 +106,10 @@ export async function markSynced<S extends SyncedStore>(
   const now = serverNow()
   const sentVersion = versionOr(sent, 1)
   const outcome = await patchRecord(store, sent.client_uuid, null, (stored) => {
-    const editedMeanwhile = versionOr(stored, 0) > sentVersion
+    // Another uploader may have sent a later state first.
+    if (isUpToDate(stored) && versionOr(stored, 1) > sentVersion) return { ...stored, ...extra }
+    // A record that is saved anew starts again at version 1.
+    const editedMeanwhile = versionOr(stored, 1) !== sentVersion
     return {
       ...stored,
       ...extra,
@@ -125,28 +128,44 @@ export async function markSynced<S extends SyncedStore>(
     emitSyncEvent('mark-synced-aborted', { store, client_uuid: sent.client_uuid, reason: outcome.aborted })
 }
 
-/** The mark after a failure. A record that another uploader has brought up to date keeps its success. */
+/**
+ * The mark after a failure. A record that another uploader has brought up to date keeps its success, and
+ * one that can't be sent yet is not written again for the same reason: an attempt clears the error.
+ */
 export async function markFailed<S extends SyncedStore>(
   store: S,
   record: StoreRecord<S>,
   message: string | null | undefined,
-  { is4xx = false }: { is4xx?: boolean } = {},
+  { is4xx = false, ...extra }: { is4xx?: boolean } & Partial<Pick<SyncFields, 'id' | 'server_id'>> = {},
 ): Promise<void> {
   const now = serverNow()
-  await patchRecord(store, record.client_uuid, null, (stored) =>
-    isUpToDate(stored)
-      ? stored
-      : {
-          ...stored,
-          sync_status: 'UNSYNCED',
-          last_sync_error: (message || 'unknown').slice(0, 500),
-          sync_retryable: true,
-          _4xx_streak: (stored._4xx_streak ?? 0) + (is4xx ? 1 : 0),
-          record_version: versionOr(stored, 1) + 1,
-          updated_at: now,
-        },
-  )
+  const last_sync_error = String(message || 'unknown').slice(0, 500)
+  await patchRecord(store, record.client_uuid, null, (stored) => {
+    const isNoted = stored.sync_status === 'UNSYNCED' && stored.last_sync_error === last_sync_error
+    if (isUpToDate(stored) || (isNoted && !is4xx)) return stored
+    return {
+      ...stored,
+      ...extra,
+      sync_status: 'UNSYNCED',
+      last_sync_error,
+      sync_retryable: true,
+      _4xx_streak: (stored._4xx_streak ?? 0) + (is4xx ? 1 : 0),
+      record_version: versionOr(stored, 1) + 1,
+      updated_at: now,
+    }
+  })
 }
+
+/** A record put back into the queue: sent at once, whatever happened to it before. */
+export const startedAfresh = <T extends SyncFields>(stored: T): T => ({
+  ...stored,
+  sync_retryable: true,
+  sync_attempt_count: 0,
+  last_sync_attempt_at: null,
+  last_sync_error: null,
+  record_version: versionOr(stored, 1) + 1,
+  updated_at: serverNow(),
+})
 
 export const isUpToDate = (record: SyncFields): boolean =>
   record.sync_status === 'SYNCED' && (record.last_synced_record_version ?? 0) >= (record.record_version ?? 0)

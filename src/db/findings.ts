@@ -1,0 +1,91 @@
+import { onStoreWrites } from './changes'
+import { getCentralDb } from './connection'
+import { dbCount, dbGetByIndex, dbGetMany } from './operations'
+import { STORE_KEY_PATHS, type StoreIndex, type StoreName, type StoreRecord } from './schema'
+
+export interface Findings<T> {
+  /** How many records the store holds. */
+  total: number
+  found: ReadonlyMap<IDBValidKey, T>
+}
+
+const READ_AT_ONCE = 500
+
+/**
+ * The few records of a store in which `look` finds something, and what it found. The store is read
+ * through once; from then on only records that were written to are looked at again. Where they all lie
+ * `within` a range of an index, nothing else is read.
+ */
+export function keepFinding<S extends StoreName, T>(
+  store: S,
+  look: (record: StoreRecord<S>) => T | null,
+  within?: { index: StoreIndex<S>; range: IDBValidKey | IDBKeyRange },
+): () => Promise<Findings<T>> {
+  const found = new Map<IDBValidKey, T>()
+  const changed = new Set<IDBValidKey>()
+  let isReadThrough = false
+  let total: number | null = null
+  let running: Promise<Findings<T>> | null = null
+
+  onStoreWrites((writes) => {
+    for (const key of writes.get(store) ?? []) changed.add(key)
+  })
+
+  const keyOf = (record: StoreRecord<S>) => (record as Record<string, IDBValidKey>)[STORE_KEY_PATHS[store]]!
+
+  function note(key: IDBValidKey, record: StoreRecord<S> | undefined) {
+    const finding = record ? look(record) : null
+    if (finding === null) found.delete(key)
+    else found.set(key, finding)
+  }
+
+  async function readThrough() {
+    const db = await getCentralDb()
+    found.clear()
+    changed.clear()
+    if (within) {
+      const records = await dbGetByIndex(store, within.index, within.range)
+      for (const record of records) note(keyOf(record), record)
+      return
+    }
+    let range: IDBKeyRange | null = null
+    for (;;) {
+      const records = (await db.getAll(store, range, READ_AT_ONCE)) as StoreRecord<S>[]
+      for (const record of records) note(keyOf(record), record)
+      if (records.length < READ_AT_ONCE) return
+      range = IDBKeyRange.lowerBound(keyOf(records.at(-1)!), true)
+    }
+  }
+
+  async function lookAgain(keys: IDBValidKey[]) {
+    for (const key of keys) changed.delete(key)
+    try {
+      const records = await dbGetMany(store, keys)
+      keys.forEach((key, at) => {
+        // Only a record that was there before and still is leaves the total as it was for certain.
+        if (!found.has(key) || !records[at]) total = null
+        note(key, records[at])
+      })
+    } catch (error) {
+      for (const key of keys) changed.add(key)
+      throw error
+    }
+  }
+
+  async function refresh(): Promise<Findings<T>> {
+    if (!isReadThrough) await readThrough()
+    isReadThrough = true
+    while (changed.size || total === null) {
+      await lookAgain([...changed].slice(0, READ_AT_ONCE))
+      total ??= await dbCount(store)
+    }
+    return { total, found }
+  }
+
+  return () => {
+    running ??= refresh().finally(() => {
+      running = null
+    })
+    return running
+  }
+}

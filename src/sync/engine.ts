@@ -1,0 +1,91 @@
+import { APP_CONFIG } from '@/core/appConfig'
+import { messageOf } from '@/core/errors'
+import { STORES } from '@/db/schema'
+import { emitSyncEvent, syncLog } from './events'
+import { rearmAll } from './rearm'
+import { pushStore, unfinishedCases, uploadsInFlight, type StoreTally } from './storePass'
+import { pushAlert } from './stores/alerts'
+import { pushCaseHeader, pushCaseSync } from './stores/cases'
+import { reconcileNotification } from './stores/notifications'
+import { pushPrimary } from './stores/primaryScreenings'
+import { pushTracedContact } from './stores/tracedContacts'
+import { isOnline, POLL_MS_HIDDEN, POLL_MS_VISIBLE, startTriggers } from './triggers'
+
+export { getPendingCounts } from './pendingCounts'
+export { resetStaleRecords } from './rearm'
+
+declare global {
+  /** For screens that want a prompt upload and do not import the engine; there once it has started. */
+  var __SYNC_NOW__: ((reason?: string) => void) | undefined
+  var __SYNC_FLUSH__: ((reason?: string) => Promise<FlushResult>) | undefined
+}
+
+/** The passes of a flush, in their order: what others refer to goes first. */
+const PASSES = {
+  primary: () => pushStore(STORES.PRIMARY_SCREENINGS, pushPrimary),
+  notifications: () => pushStore(STORES.NOTIFICATIONS, reconcileNotification),
+  secondaryP1: () => pushStore(STORES.SECONDARY_SCREENINGS, pushCaseHeader),
+  secondaryP2: () => pushStore(STORES.SECONDARY_SCREENINGS, pushCaseSync, unfinishedCases(), 'p2'),
+  alerts: () => pushStore(STORES.ALERTS, pushAlert),
+  tracedContacts: () => pushStore(STORES.TRACED_CONTACTS, pushTracedContact),
+} as const
+type PassName = keyof typeof PASSES
+export type FlushStatistics = Partial<Record<PassName, StoreTally>>
+export type FlushResult = { skipped: 'in-progress' | 'offline' } | FlushStatistics
+
+const KICK_DELAY_MS = 350
+
+let started = false
+let flushing = false
+let bootRearmDone = false
+let pendingKick: ReturnType<typeof setTimeout> | null = null
+
+/** Carries to the server what waits, one record after another. */
+export async function flushAll(reason = 'manual'): Promise<FlushResult> {
+  if (flushing) return { skipped: 'in-progress' }
+  if (!isOnline()) {
+    emitSyncEvent('flush-skipped', { reason, why: 'offline' })
+    return { skipped: 'offline' }
+  }
+  flushing = true
+  emitSyncEvent('flush-start', { reason })
+  const begun = Date.now()
+  const stats: FlushStatistics = {}
+  try {
+    if (!bootRearmDone) await rearmAll()
+    bootRearmDone = true
+    for (const name of Object.keys(PASSES) as PassName[]) stats[name] = await PASSES[name]()
+    return stats
+  } finally {
+    flushing = false
+    emitSyncEvent('flush-end', { reason, dur: Date.now() - begun, stats })
+  }
+}
+
+/** Asks for a flush soon; a burst of kicks becomes one. */
+export function kick(reason = 'kick'): void {
+  if (!isOnline() || pendingKick) return
+  pendingKick = setTimeout(() => {
+    pendingKick = null
+    flushAll(reason).catch((error: unknown) => syncLog('error', 'flush threw', messageOf(error)))
+  }, KICK_DELAY_MS)
+}
+
+export function startSyncEngine(): void {
+  if (started) return
+  started = true
+  startTriggers(kick)
+  globalThis.__SYNC_NOW__ = (reason = 'global-kick') => kick(reason)
+  globalThis.__SYNC_FLUSH__ = (reason = 'global-flush') => flushAll(reason)
+  syncLog('log', 'started', { POLL_MS_VISIBLE, POLL_MS_HIDDEN, HTTP_TIMEOUT_MS: APP_CONFIG.SYNC_TIMEOUT_MS })
+}
+
+export const syncEngineState = () => ({
+  started,
+  flushing,
+  inFlight: uploadsInFlight(),
+  pollMsVisible: POLL_MS_VISIBLE,
+  pollMsHidden: POLL_MS_HIDDEN,
+  bootRearmDone,
+  online: isOnline(),
+})

@@ -1,0 +1,74 @@
+import { messageOf } from '@/core/errors'
+import { dbGetMany, dbKeysByIndex } from '@/db/operations'
+import type { SecondaryCase } from '@/db/recordTypes'
+import { STORES, type StoreRecord } from '@/db/schema'
+import { syncLog } from './events'
+import { inBackoff, markFailed, type SyncedStore } from './recordState'
+import { needsPhase2 } from './stores/caseState'
+import type { PushOutcome } from './stores/outcome'
+import { unsettledRecords } from './unsettled'
+
+export interface StoreTally {
+  pushed: number
+  deferred: number
+  errored: number
+}
+
+type Selection<S extends SyncedStore> = AsyncIterable<StoreRecord<S>>
+
+const READ_AT_ONCE = 50
+
+/** Reads the records a few at a time, so that a long queue neither fills the memory nor grows old. */
+async function* readInTurn<S extends SyncedStore>(store: S, keys: readonly IDBValidKey[]): Selection<S> {
+  for (let at = 0; at < keys.length; at += READ_AT_ONCE)
+    for (const record of await dbGetMany(store, keys.slice(at, at + READ_AT_ONCE))) if (record) yield record
+}
+
+export async function* waitingRecords<S extends SyncedStore>(store: S): Selection<S> {
+  const keys = await dbKeysByIndex(store, 'sync_status', 'UNSYNCED').catch(() => [])
+  for await (const record of readInTurn(store, keys)) if (record.sync_status === 'UNSYNCED') yield record
+}
+
+/** Whatever their status says, cases of which the server does not have everything. */
+export async function* unfinishedCases(): AsyncIterable<SecondaryCase> {
+  const { found } = await unsettledRecords(STORES.SECONDARY_SCREENINGS)
+  for await (const record of readInTurn(STORES.SECONDARY_SCREENINGS, [...found.keys()].sort()))
+    if (await needsPhase2(record)) yield record
+}
+
+const inFlight = new Set<string>()
+export const uploadsInFlight = (): number => inFlight.size
+
+function tallied(outcome: PushOutcome): keyof StoreTally {
+  if (outcome.ok) return 'pushed'
+  return 'skipped' in outcome ? 'deferred' : 'errored'
+}
+
+/** Hands the records to their handler, one after another. One that fails stops no other. */
+export async function pushStore<S extends SyncedStore>(
+  store: S,
+  push: (record: StoreRecord<S>) => Promise<PushOutcome>,
+  selection: Selection<S> = waitingRecords(store),
+  phase: 'p1' | 'p2' = 'p1',
+): Promise<StoreTally> {
+  const tally: StoreTally = { pushed: 0, deferred: 0, errored: 0 }
+  for await (const record of selection) {
+    const key = `${record.client_uuid}:${phase}`
+    if (inFlight.has(key)) continue
+    if (inBackoff(record)) {
+      tally.deferred += 1
+      continue
+    }
+    inFlight.add(key)
+    try {
+      tally[tallied(await push(record))] += 1
+    } catch (error) {
+      syncLog('error', `${store} push exception`, messageOf(error))
+      await markFailed(store, record, messageOf(error) || 'push exception')
+      tally.errored += 1
+    } finally {
+      inFlight.delete(key)
+    }
+  }
+  return tally
+}

@@ -1,0 +1,52 @@
+import { getDeviceId } from '@/db/device'
+import { dbCountByIndex, dbGet } from '@/db/operations'
+import type { SecondaryCase } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
+import { serverIdOf } from '@/db/serverCopy'
+import { isUpToDate } from '../recordState'
+
+/** The stores whose rows belong to a case. */
+export const CASE_ROW_STORES = [
+  STORES.SECONDARY_SUSPECTED_DISEASES,
+  STORES.SECONDARY_SYMPTOMS,
+  STORES.SECONDARY_EXPOSURES,
+  STORES.SECONDARY_ACTIONS,
+  STORES.SECONDARY_SAMPLES,
+  STORES.SECONDARY_TRAVEL_COUNTRIES,
+] as const
+
+export async function hasChildRows(caseUuid: string): Promise<boolean> {
+  if (!caseUuid) return false
+  for (const store of CASE_ROW_STORES) {
+    const rows = await dbCountByIndex(store, 'secondary_screening_id', caseUuid).catch(() => 0)
+    if (rows > 0) return true
+  }
+  return false
+}
+
+/** The server's id of a case that other records name by its local key. */
+export const serverIdOfCase = async (caseUuid: string | null): Promise<number | string | null> =>
+  caseUuid ? serverIdOf(await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null)) : null
+
+export const isFinished = ({ case_status }: SecondaryCase): boolean =>
+  case_status === 'DISPOSITIONED' || case_status === 'CLOSED'
+
+/**
+ * A copy of another device's case that was stored without saying which version it is. It holds less than
+ * the server does, and must never go back there.
+ */
+export const isForeignCopy = (record: SecondaryCase): boolean =>
+  record.sync_status === 'SYNCED' &&
+  record.last_synced_record_version == null &&
+  Boolean(record.device_id) &&
+  record.device_id !== getDeviceId()
+
+/** Whether the server has the case's header but not all that is known of the case. */
+export async function needsPhase2(record: SecondaryCase): Promise<boolean> {
+  if (!serverIdOf(record) || isUpToDate(record) || isForeignCopy(record)) return false
+  return (
+    isFinished(record) ||
+    Boolean(record.syndrome_classification || record.risk_level || record.final_disposition) ||
+    hasChildRows(record.client_uuid)
+  )
+}
