@@ -10,8 +10,9 @@ function screenAround(component: ComponentInternalInstance | null): ComponentInt
   return screen
 }
 
-const isHidden = (screen: ComponentInternalInstance): boolean =>
-  (screen.proxy?.$el as Element | undefined)?.matches?.('.ion-page-hidden, .ion-page-invisible') ?? false
+/** A part may appear on a screen that lies beneath another one. */
+const isBeneath = (screen: ComponentInternalInstance): boolean =>
+  (screen.proxy?.$el as Element | undefined)?.matches?.('.ion-page-hidden') ?? false
 
 /**
  * Starts timers and listeners each time the screen is entered and stops them when it is left: the kit keeps
@@ -39,7 +40,7 @@ export function useWhileShown(start: () => void | (() => void)): void {
     onIonViewWillLeave(leave, screen)
   }
   onMounted(() => {
-    if (!screen || !isHidden(screen)) enter()
+    if (!screen || !isBeneath(screen)) enter()
   })
   onUnmounted(() => {
     leave()

@@ -1,0 +1,61 @@
+/** What may stay usable above a layer: notices, and whatever says so itself. */
+const STAYS = 'ion-toast, [data-above-cover], script, style, link'
+const OVERLAYS = 'ion-modal, ion-alert, ion-popover, ion-action-sheet, ion-loading'
+/** The kit pulls the focus back into its topmost open overlay unless that carries this class. */
+const FREE_FOCUS = 'ion-disable-focus-trap'
+
+export interface CoverOptions {
+  /** Open sheets and dialogs beneath are not only out of reach but unseen. */
+  hideOverlays?: boolean
+}
+
+/** Which layers cover an element now, with their options. */
+const covers = new Map<Element, Map<Element, CoverOptions>>()
+
+function apply(element: Element): void {
+  const layers = [...(covers.get(element)?.values() ?? [])]
+  element.toggleAttribute('inert', layers.length > 0)
+  if (!element.matches(OVERLAYS)) return
+  element.classList.toggle(FREE_FOCUS, layers.length > 0)
+  element.classList.toggle(
+    'beneath-cover',
+    layers.some((layer) => layer.hideOverlays),
+  )
+}
+
+function around(layer: Element): Element[] {
+  const rest: Element[] = []
+  for (let inner = layer; inner.parentElement && inner !== document.body; inner = inner.parentElement) {
+    for (const sibling of inner.parentElement.children) {
+      if (sibling !== inner && !sibling.matches(STAYS)) rest.push(sibling)
+    }
+  }
+  return rest
+}
+
+/**
+ * Gives the page to one layer: the focus moves into it (to `[autofocus]`, else to the layer), and everything
+ * around it is out of reach for keyboard, touch and screen reader until the returned function is called.
+ * Dialogs that open later lie above the layer and work.
+ */
+export function coverPage(layer: HTMLElement, options: CoverOptions = {}): () => void {
+  const focusedBefore = document.activeElement
+  const rest = around(layer)
+  for (const element of rest) {
+    covers.set(element, (covers.get(element) ?? new Map<Element, CoverOptions>()).set(layer, options))
+    apply(element)
+  }
+  const first = layer.querySelector<HTMLElement>('[autofocus]') ?? layer
+  first.focus({ preventScroll: true })
+
+  return () => {
+    for (const element of rest.splice(0)) {
+      covers.get(element)?.delete(layer)
+      apply(element)
+      if (!covers.get(element)?.size) covers.delete(element)
+    }
+    if (focusedBefore instanceof HTMLElement && focusedBefore.isConnected) {
+      focusedBefore.focus({ preventScroll: true })
+    }
+  }
+}

@@ -1,0 +1,41 @@
+/** A row of the list as SearchableSelect draws it. */
+export interface SelectRow {
+  key: string
+  label: string
+  value: unknown
+  /** A heading between choices, never a choice. */
+  separator: boolean
+}
+
+export const SEPARATOR = '__sep__'
+const RULE = '─'.repeat(13)
+
+const textOf = (value: unknown): string => (value == null ? '' : String(value))
+
+/** Values are the same when they read the same: the number 5 and the text "5". */
+export const sameValue = (one: unknown, other: unknown): boolean => String(one) === String(other)
+
+export function selectRows(options: readonly object[], valueKey: string, labelKey: string): SelectRow[] {
+  return options.map((option, position) => {
+    const fields = option as Record<string, unknown>
+    const value = fields[valueKey]
+    const separator = value === SEPARATOR || fields.disabled === true
+    const label = textOf(fields[labelKey])
+    return {
+      key: `${position}:${textOf(value)}`,
+      label: separator && label === RULE ? 'All countries' : label,
+      value,
+      separator,
+    }
+  })
+}
+
+export function matchingRows(rows: readonly SelectRow[], search: string): readonly SelectRow[] {
+  const wanted = search.trim().toLowerCase()
+  if (!wanted) return rows
+  return rows.filter(
+    (row) =>
+      !row.separator &&
+      (row.label.toLowerCase().includes(wanted) || textOf(row.value).toLowerCase().includes(wanted)),
+  )
+}
