@@ -16,6 +16,8 @@ import { withSyndromeBonus } from './engine/syndromeBonus'
 import { ENGINE_TO_WHO_SYNDROME, SYNDROME_RULES } from './engine/syndromeRules'
 import type { Diseases, ScoredDisease } from './engine/types'
 import type { KnowledgeData } from './knowledge/types'
+import { generateClinicalReport } from './reports/clinicalReport/generateClinicalReport'
+import { buildClinicalReport } from './reports/intelligenceReport/buildClinicalReport'
 
 const enriched = (
   record: ScoredDisease,
@@ -77,6 +79,8 @@ export function assembleDiseases(knowledge: KnowledgeData): Diseases {
     engine_to_idsr_syndrome: ENGINE_TO_WHO_SYNDROME,
     IDSR_PHEIC_DISEASES: pheicDiseases,
     IDSR_AHF_DISEASES: AHF_DISEASES,
+    buildClinicalReport: (result, context) => buildClinicalReport(diseases, result, context),
+    generateClinicalReport: (result, context) => generateClinicalReport(diseases, result, context),
     scoreDiseases: (...args) => scoreDiseases(...args),
     getEnhancedScoreResult: (...args) => getEnhancedScoreResult(...args),
   }

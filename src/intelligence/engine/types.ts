@@ -8,6 +8,9 @@ import type {
   KnowledgeBase,
   LegacyDiseaseRecord,
 } from '../knowledge/types'
+import type { ClinicalReport, ClinicalReportContext } from '../reports/clinicalReport/types'
+import type { IntelligenceReport, IntelligenceReportContext } from '../reports/intelligenceReport/types'
+import type { ReportedResult } from '../reports/reportInputs'
 import type { CalibrationConstants } from './calibrationConstants'
 
 /** What the engine takes and gives. Fields marked as set by a later layer are absent before it ran. */
@@ -379,6 +382,16 @@ export interface Diseases extends KnowledgeBase {
   engine_to_who_syndrome: Readonly<Record<string, SyndromeCode>>
   IDSR_PHEIC_DISEASES: readonly string[]
   IDSR_AHF_DISEASES: readonly string[]
+  /** For an audit: every ranked score explained term by term. */
+  buildClinicalReport: (
+    result?: ReportedResult | null,
+    context?: IntelligenceReportContext | null,
+  ) => IntelligenceReport
+  /** For the officer: verdict, numbered sections and the texts to send on. */
+  generateClinicalReport: (
+    result?: ReportedResult | null,
+    context?: ClinicalReportContext | null,
+  ) => ClinicalReport
   /** Second names of the members above. */
   deriveIDSRSyndrome: Diseases['deriveWHOSyndrome']
   getIDSRCaseDefinition: Diseases['getWHOCaseDefinition']

@@ -1,0 +1,50 @@
+import type {
+  ClinicalValidation,
+  DiagnosisCandidate,
+  Diseases,
+  EnhancedScoreResult,
+  IhrRisk,
+  InputSummary,
+  NonCaseVerdict,
+  ScoredDisease,
+  SyndromeVerdict,
+} from '../engine/types'
+import type { DiseaseRecord } from '../knowledge/types'
+
+/** An analysis as the reports take it: whatever is missing reads as empty. */
+export interface ReportedResult {
+  readonly is_non_case?: boolean
+  readonly top_diagnoses?: readonly DiagnosisCandidate[]
+  readonly all_reportable?: readonly DiagnosisCandidate[]
+  readonly overrides_fired?: readonly string[]
+  readonly global_flags?: readonly string[]
+  readonly outbreak_context_used?: readonly string[]
+  readonly syndrome?: Partial<SyndromeVerdict>
+  readonly ihr_risk?: Partial<IhrRisk>
+  readonly non_case?: Partial<NonCaseVerdict>
+  readonly clinical_validation?: Partial<ClinicalValidation>
+  readonly input_summary?: Partial<InputSummary>
+}
+
+export const completeResult = (
+  result: ReportedResult | EnhancedScoreResult | null | undefined,
+): Required<ReportedResult> => ({
+  is_non_case: result?.is_non_case === true,
+  top_diagnoses: result?.top_diagnoses ?? [],
+  all_reportable: result?.all_reportable ?? [],
+  overrides_fired: result?.overrides_fired ?? [],
+  global_flags: result?.global_flags ?? [],
+  outbreak_context_used: result?.outbreak_context_used ?? [],
+  syndrome: result?.syndrome ?? {},
+  ihr_risk: result?.ihr_risk ?? {},
+  non_case: result?.non_case ?? {},
+  clinical_validation: result?.clinical_validation ?? {},
+  input_summary: result?.input_summary ?? {},
+})
+
+/** A scored record of either kind: an event has no gates, weights or tests. */
+export type DiseaseProfile = Pick<ScoredDisease, 'id' | 'name' | 'immediate_actions'> &
+  Partial<Omit<DiseaseRecord, 'category'>>
+
+export const profileOf = (diseases: Diseases, id: string | undefined): DiseaseProfile | undefined =>
+  diseases.diseases.find((record) => record.id === id)
