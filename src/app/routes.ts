@@ -1,4 +1,5 @@
 import type { RouteRecordRaw } from 'vue-router'
+import HomePage from '@/screens/home/HomePage.vue'
 
 /** A screen that is not part of the application yet: the page names it and offers the way back. */
 const planned = (title: string): Partial<RouteRecordRaw> => ({
@@ -24,8 +25,8 @@ const redirects: Readonly<Record<string, string>> = {
 }
 
 export const ROUTES: readonly RouteRecordRaw[] = [
-  named('/home', 'Home', planned('Dashboard')),
-  named('/welcome', 'Welcome', planned('Welcome Briefing')),
+  named('/home', 'Home', { component: HomePage }),
+  named('/welcome', 'Welcome', { component: () => import('@/screens/welcome/WelcomeGuide.vue') }),
   named('/DiseaseInteligence', 'DiseaseInteligence', planned('Tracked Diseases')),
   named('/PrimaryScreening', 'PrimaryScreening', planned('Primary Screening')),
   named('/screening-dashboard', 'ScreeningDashboard', planned('Screening Intelligence')),

@@ -1,0 +1,137 @@
+import { onIonViewDidEnter } from '@ionic/vue'
+import { onMounted, onUnmounted, reactive } from 'vue'
+import { readSignedInUser, type SessionRecord } from '@/access/session'
+import { APP_CONFIG } from '@/core/appConfig'
+import { requestJson } from '@/core/http'
+import { readJson, writeJson } from '@/core/storage'
+import type { ActivityEvent, HomeSummary, LiveCounters } from './homeFigures'
+
+const SUMMARY = { key: 'cmd_summary_v3', ttl: 4 * 3_600_000 }
+const TREND = { key: 'cmd_trend_v3', ttl: 3_600_000 }
+const LIVE_EVERY_MS = 30_000
+const SUMMARY_EVERY_MS = 120_000
+
+interface CacheEntry<T> {
+  ts: number
+  ttl: number
+  d: T
+}
+
+function readCached<T>({ key }: { key: string }): T | null {
+  const entry = readJson<Partial<CacheEntry<T>> | null>(key)
+  if (!entry || !(Date.now() - Number(entry.ts) <= Number(entry.ttl))) return null
+  return entry.d ?? null
+}
+const writeCached = ({ key, ttl }: { key: string; ttl: number }, d: unknown) =>
+  writeJson(key, { ts: Date.now(), ttl, d })
+
+/** The answer's data for the signed-in user, or null whatever went wrong. */
+async function ask<T>(path: string): Promise<T | null> {
+  const { id } = readSignedInUser()
+  if (!id) return null
+  const { ok, body } = await requestJson<T>(path, {
+    query: { user_id: id },
+    timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
+  })
+  return ok && body?.success === true ? (body.data ?? null) : null
+}
+
+/** What the home screen shows, kept fresh while the screen exists. */
+export function useHomeData() {
+  const home = reactive({
+    user: readSignedInUser() as Partial<SessionRecord>,
+    summary: null as HomeSummary | null,
+    live: null as LiveCounters | null,
+    series: [] as Array<{ total?: number }>,
+    events: [] as ActivityEvent[],
+    eventsLoadedAt: null as number | null,
+    isLoading: false,
+    isLoadingEvents: false,
+    hasEventsFailed: false,
+    isOnline: navigator.onLine,
+    now: Date.now(),
+  })
+
+  async function loadSummary(): Promise<void> {
+    const summary = await ask<HomeSummary>('/home/summary')
+    if (!summary) return
+    home.summary = summary
+    writeCached(SUMMARY, summary)
+  }
+
+  async function loadLive(): Promise<void> {
+    const live = await ask<LiveCounters>('/home/live')
+    if (live && home.isOnline) home.live = live
+  }
+
+  async function loadTrend(): Promise<void> {
+    const trend = await ask<{ series?: Array<{ total?: number }> }>('/dashboard/trend?days=7')
+    if (!trend?.series) return
+    home.series = trend.series
+    writeCached(TREND, trend.series)
+  }
+
+  async function loadEvents(): Promise<void> {
+    if (!home.isOnline) return
+    home.isLoadingEvents = true
+    home.hasEventsFailed = false
+    const activity = await ask<{ events?: ActivityEvent[] }>('/home/activity?limit=15')
+    if (activity) {
+      home.events = activity.events ?? home.events
+      home.eventsLoadedAt = Date.now()
+    }
+    home.hasEventsFailed = !activity
+    home.isLoadingEvents = false
+  }
+
+  async function loadAll(): Promise<void> {
+    home.isLoading = true
+    home.user = readSignedInUser()
+    home.summary = readCached<HomeSummary>(SUMMARY) ?? home.summary
+    home.series = readCached<Array<{ total?: number }>>(TREND) ?? home.series
+    if (home.isOnline) {
+      await Promise.all([loadSummary(), loadLive(), loadTrend()])
+      void loadEvents()
+    }
+    home.isLoading = false
+  }
+
+  function online(): void {
+    home.isOnline = true
+    void loadAll()
+  }
+  function offline(): void {
+    home.isOnline = false
+    // Counters that no longer move would pass for live ones.
+    home.live = null
+  }
+
+  const timers: Array<ReturnType<typeof setInterval>> = []
+  const whileOnline = (load: () => Promise<void>) => () => {
+    if (home.isOnline) void load()
+  }
+  onMounted(() => {
+    void loadAll()
+    window.addEventListener('online', online)
+    window.addEventListener('offline', offline)
+    timers.push(
+      setInterval(whileOnline(loadLive), LIVE_EVERY_MS),
+      setInterval(whileOnline(loadSummary), SUMMARY_EVERY_MS),
+      setInterval(() => (home.now = Date.now()), 1000),
+    )
+  })
+  onUnmounted(() => {
+    timers.forEach(clearInterval)
+    window.removeEventListener('online', online)
+    window.removeEventListener('offline', offline)
+  })
+  onIonViewDidEnter(() => {
+    home.user = readSignedInUser()
+    if (!home.isOnline) return
+    void loadLive()
+    void loadSummary()
+    void loadEvents()
+  })
+
+  return { home, loadAll, loadEvents }
+}
