@@ -16,8 +16,10 @@ import { installCountries } from './services/countries/countries'
 import { installGeoTree } from './services/geoTree/geoTree'
 import { installPoeBundle } from './services/poe/poeBundle'
 import { followPoeNames } from './services/poe/poeNames'
+import { confirmBundleStarted, startOtaUpdates } from './services/updates/otaUpdate'
 
 installPageTranslation()
+startOtaUpdates()
 startTranslation()
 followPoeNames()
 installRequestCounter()
@@ -43,6 +45,7 @@ async function whenRouterReady(): Promise<void> {
     console.error('[start] the first screen could not be opened:', messageOf(error))
   }
   app.mount('#app')
+  void confirmBundleStarted()
 
   import('./sync/engine')
     .then(({ startSyncEngine }) => startSyncEngine())

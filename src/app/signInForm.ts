@@ -3,9 +3,19 @@ import type { SessionRecord } from '@/access/session'
 import { signInWith } from '@/access/signIn'
 import { subscribe } from '@/plugins/network'
 
+export interface SignInForm {
+  login: string
+  password: string
+  passwordShown: boolean
+  busy: boolean
+  error: string
+  detail: string
+  offline: boolean
+}
+
 /** State and rules of the sign-in card. */
 export function useSignInForm(signedIn: (record: SessionRecord) => void) {
-  const form = reactive({
+  const form: SignInForm = reactive({
     login: '',
     password: '',
     passwordShown: false,

@@ -60,11 +60,10 @@ export function unlocked(): void {
   emitPageEvent('app-lock-changed', {})
 }
 
-/** Without the PIN the way back leads through the sign-in. */
+/** Without the PIN the way back leads through the sign-in. The lock covers the records until then. */
 export function pinForgotten(): void {
   clearPin()
   endSession()
-  lock.open = false
   noteActivity()
   location.reload()
 }

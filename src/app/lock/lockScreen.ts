@@ -35,6 +35,8 @@ export function useLockScreen(
     biometricEnabled: false,
   })
 
+  let submitting: ReturnType<typeof setTimeout> | undefined
+
   const clearEntry = () => Object.assign(screen, { digits: '', error: '', firstEntry: '' })
 
   function finish(via: UnlockWay): void {
@@ -69,7 +71,9 @@ export function useLockScreen(
     touchKey()
     if (screen.digits.length >= PIN_LENGTH) return
     screen.digits += digit
-    if (screen.digits.length === PIN_LENGTH) setTimeout(() => void submit(), SUBMIT_AFTER_MS)
+    if (screen.digits.length < PIN_LENGTH) return
+    clearTimeout(submitting)
+    submitting = setTimeout(() => void submit(), SUBMIT_AFTER_MS)
   }
 
   function pressDelete(): void {
@@ -104,16 +108,19 @@ export function useLockScreen(
     screen.digits = ''
   }
 
-  const submit = () => (screen.mode === 'setup' ? submitSetup() : submitUnlock())
+  async function submit(): Promise<void> {
+    if (shown.open) await (screen.mode === 'setup' ? submitSetup() : submitUnlock())
+  }
 
   function cancelSetup(): void {
     clearEntry()
     outcome.cancelled()
   }
 
+  // A lock that engages while a PIN is being chosen asks for the PIN that holds.
   watch(
-    () => shown.open,
-    (isOpen) => {
+    () => [shown.open, shown.forceSetup],
+    ([isOpen]) => {
       if (isOpen) void open()
     },
     { immediate: true },
