@@ -22,7 +22,14 @@ const api = process.env.API_ADDRESS
 export default defineConfig({
   plugins: [vue(), assetList()],
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
-  build: { target: 'es2022', chunkSizeWarningLimit: 900 },
+  build: {
+    target: 'es2022',
+    chunkSizeWarningLimit: 900,
+    rolldownOptions: {
+      // The kit's components only define themselves; those that no screen uses can stay out.
+      treeshake: { moduleSideEffects: [{ test: /@ionic\/core\/components\//, sideEffects: false }] },
+    },
+  },
   server: api ? { proxy: { '/api': api, '/__test': api } } : {},
   test: {
     environment: 'node',

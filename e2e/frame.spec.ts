@@ -1,0 +1,57 @@
+import { expect, test } from '@playwright/test'
+import { openAs, signIn, signInCard } from './support'
+
+test('a wrong password is refused with the name kept, the right one opens the welcome guide', async ({
+  page,
+}) => {
+  await page.goto('/')
+  await page.getByLabel('Username or email').fill('poe_primary')
+  await page.getByLabel('Password', { exact: true }).fill('guess')
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click()
+  await expect(page.getByRole('alert')).toBeVisible()
+  await expect(page.getByLabel('Username or email')).toHaveValue('poe_primary')
+  await expect(page.getByLabel('Password', { exact: true })).toHaveValue('')
+  await signIn(page, 'poe_primary')
+  await expect(page).toHaveURL(/\/welcome$/)
+})
+
+test('after one visit the application starts and signs in without a network', async ({ page, context }) => {
+  await page.goto('/')
+  await signIn(page, 'poe_primary')
+  await page.waitForFunction(async () => (await caches.match('/asset-list.json')) !== undefined)
+  await context.setOffline(true)
+
+  await page.goto('/home')
+  await expect(page.getByRole('button', { name: 'Start screening' })).toBeVisible()
+  await expect(page.getByText('Offline -- showing cached data')).toBeVisible()
+
+  const later = await context.newPage()
+  await later.goto('/')
+  await expect(later.getByText('Offline — verifying with saved credentials')).toBeVisible()
+  await signIn(later, 'POE_Primary')
+  await later.goto('/sync')
+  await expect(later.getByRole('heading', { level: 1 })).toBeVisible()
+})
+
+test('a file opened in the tab does not become the offline start page', async ({ page, context }) => {
+  await page.goto('/')
+  await page.waitForFunction(async () => (await caches.match('/asset-list.json')) !== undefined)
+  await page.goto('/favicon.png')
+  await context.setOffline(true)
+  await page.goto('/')
+  await expect(signInCard(page)).toBeVisible()
+})
+
+test('a role sees and opens its own screens only', async ({ page }) => {
+  await openAs(page, 'screener', '/Users')
+  await expect(page).toHaveURL(/\/home$/)
+  await page.getByRole('button', { name: 'Menu' }).click()
+  const menu = page.getByRole('navigation', { name: 'Application navigation' })
+  await expect(menu.getByText('Primary Screening', { exact: true })).toBeVisible()
+  await expect(menu.getByText('Manage Users')).toHaveCount(0)
+
+  await menu.getByText('Sign Out').click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Sign Out' }).click()
+  await expect(signInCard(page)).toBeVisible()
+  await expect(page.locator('#main-content')).toHaveAttribute('inert', '')
+})

@@ -1,0 +1,24 @@
+import { expect, type Page } from '@playwright/test'
+
+const PASSWORD = 'screening'
+
+export const signInCard = (page: Page) => page.getByRole('dialog', { name: 'Sign in to continue' })
+
+/** Types the account's name and password and waits until the card is gone. */
+export async function signIn(page: Page, username: string, password = PASSWORD): Promise<void> {
+  await page.getByLabel('Username or email').fill(username)
+  await page.getByLabel('Password', { exact: true }).fill(password)
+  await page.getByRole('button', { name: 'Sign in', exact: true }).click()
+  await expect(signInCard(page)).toHaveCount(0)
+}
+
+/** Opens the application at an address, signed in, with the one-time hints out of the way. */
+export async function openAs(page: Page, username: string, address = '/home'): Promise<void> {
+  await page.addInitScript(() => {
+    localStorage.setItem('poe.nonios_hint_dismissed_at', String(Date.now()))
+    localStorage.setItem('cap.tour.seen_version', 'journeys')
+  })
+  await page.goto('/')
+  await signIn(page, username)
+  await page.goto(address)
+}
