@@ -16,7 +16,7 @@ export async function signIn(page: Page, username: string, password = PASSWORD):
 export async function openAs(page: Page, username: string, address = '/home'): Promise<void> {
   await page.addInitScript(() => {
     localStorage.setItem('poe.nonios_hint_dismissed_at', String(Date.now()))
-    localStorage.setItem('cap.tour.seen_version', 'journeys')
+    localStorage.setItem('cap.tour.seen_version', '2026.04.24-wave1')
   })
   await page.goto('/')
   await signIn(page, username)
