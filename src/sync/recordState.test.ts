@@ -59,6 +59,21 @@ describe('an upload', () => {
     expect(events).toEqual(['mark-attempting-aborted: concurrent-edit', 'mark-synced-aborted: no-record'])
   })
 
+  it('keeps a record that was saved anew meanwhile, although its version starts again', async () => {
+    const sent = (await markAttempting(STORE, (await stored())!))!
+    await dbPut(STORE, { ...sent, record_version: 1, sync_status: 'UNSYNCED' })
+    await markSynced(STORE, sent, { id: 9 })
+    expect(await stored()).toMatchObject({ id: 9, sync_status: 'UNSYNCED' })
+  })
+
+  it('that ends after a later one does not take the success back', async () => {
+    const first = (await markAttempting(STORE, (await stored())!))!
+    const second = (await markAttempting(STORE, first))!
+    await markSynced(STORE, second, { id: 9 })
+    await markSynced(STORE, first, { id: 9 })
+    expect(await stored()).toMatchObject({ sync_status: 'SYNCED', last_synced_record_version: 3 })
+  })
+
   it("leaves another uploader's success alone when it fails late", async () => {
     const sent = (await markAttempting(STORE, (await stored())!))!
     await markSynced(STORE, sent, { id: 9 })

@@ -1,0 +1,301 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { startServer, type RunningServer } from '../../server/app'
+import { casesOf } from '../../server/records/cases'
+import { referralsOf, screeningsOf } from '../../server/records/screenings'
+import { makeRecordEnvelope } from '@/db/envelope'
+import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
+import type { CaseAlert, CaseSymptom, SecondaryCase, TracedContact } from '@/db/recordTypes'
+import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
+import { captureScreening, type Capture } from '@/records/primaryScreening'
+import { flushAll, getPendingCounts, kick, resetStaleRecords } from './engine'
+import { onSyncEvent } from './events'
+import { rearmAll } from './rearm'
+
+const officer = { id: 6, role_key: 'POE_SECONDARY', country_code: 'QL', poe_code: 'QL-KESTREL-001' }
+let signedIn: object = officer
+const dataDir = mkdtempSync(join(tmpdir(), 'engine-'))
+let server: RunningServer
+const controls = () => server.controls!
+
+beforeAll(async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  server = await startServer({ dataDir, testControls: true })
+  vi.stubGlobal('SERVER_URL', `${server.address}/api`)
+  vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify(signedIn) })
+  vi.stubGlobal('__SYNC_VERBOSE__', false)
+})
+afterAll(async () => {
+  vi.useRealTimers()
+  await server.close()
+  rmSync(dataDir, { recursive: true })
+})
+beforeEach(async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  signedIn = officer
+  controls().reset()
+  for (const store of STORE_NAMES)
+    for (const record of await dbGetAll(store))
+      await dbDelete(store, (record as Record<string, IDBValidKey>)[STORE_KEY_PATHS[store]]!)
+})
+
+const capture = (symptomsPresent = true): Promise<Capture> =>
+  captureScreening(officer, {
+    direction: 'ENTRY',
+    gender: 'FEMALE',
+    temperature: '38.7',
+    symptomsPresent,
+    name: 'Jane Doe',
+    signs: [],
+  })
+
+async function openCase({ screening, referral }: Capture, fields: Partial<SecondaryCase> = {}) {
+  const record = makeRecordEnvelope(officer, {
+    primary_screening_id: screening.client_uuid,
+    notification_id: referral!.client_uuid,
+    opened_by_user_id: officer.id,
+    case_status: 'IN_PROGRESS',
+    traveler_gender: 'FEMALE',
+    opened_at: '2026-03-01 10:00:00',
+    ...fields,
+  }) as SecondaryCase
+  await dbPut('secondary_screenings', record)
+  const symptom = { client_uuid: `s-${record.client_uuid}`, symptom_code: 'fever', is_present: 1 }
+  await dbPut('secondary_symptoms', {
+    ...symptom,
+    secondary_screening_id: record.client_uuid,
+  } as CaseSymptom)
+  return record
+}
+
+const caseNow = async (uuid: string) => (await dbGet('secondary_screenings', uuid))!
+const letMinutesPass = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000)
+const pendingNow = async () =>
+  Object.fromEntries((await getPendingCounts()).map(({ key, pending }) => [key, pending]))
+
+it('carries a case that was finished offline to the server, with everything that belongs to it', async () => {
+  const captured = await capture()
+  const record = await openCase(captured, {
+    case_status: 'DISPOSITIONED',
+    final_disposition: 'REFERRED_DRRT',
+    syndrome_classification: 'ACUTE_HAEMORRHAGIC_FEVER',
+    triage_category: 'NON_URGENT',
+  })
+  await dbPut(
+    'alerts',
+    makeRecordEnvelope(officer, {
+      secondary_screening_id: record.client_uuid,
+      alert_code: 'VHF',
+    }) as CaseAlert,
+  )
+  await dbPut('traced_contacts', {
+    client_uuid: 'contact',
+    created_by_user_id: officer.id,
+    secondary_screening_id: record.client_uuid,
+    surname: 'Roe',
+    sync_status: 'UNSYNCED',
+    record_version: 1,
+  } as TracedContact)
+
+  expect(await flushAll()).toMatchObject({
+    primary: { pushed: 1 },
+    secondaryP1: { pushed: 1 },
+    alerts: { pushed: 1 },
+    tracedContacts: { pushed: 1 },
+  })
+  const { id } = await caseNow(record.client_uuid)
+  const held = casesOf(server.database).get(Number(id))!
+  expect(held).toMatchObject({
+    case_status: 'DISPOSITIONED',
+    final_disposition: 'REFERRED_DRRT',
+    syndrome_classification: 'VHF',
+    triage_category: 'NON_URGENT',
+    symptoms: [{ symptom_code: 'fever', is_present: 1 }],
+  })
+  expect(referralsOf(server.database).get(held.referral_id)?.status).toBe('CLOSED')
+  for (const path of ['/alerts', '/traced-contacts'])
+    expect(controls().requests(path)[0]?.body).toMatchObject({ secondary_screening_id: id })
+  expect(Object.values(await pendingNow())).toEqual([0, 0, 0, 0, 0])
+})
+
+describe('a full case', () => {
+  const FULL_CASE = { path: '/sync', method: 'POST' }
+
+  it.each([
+    {
+      answer: { status: 409, body: { success: false, message: 'Case is already CLOSED' } },
+      left: { sync_status: 'SYNCED' },
+      again: 'never',
+    },
+    {
+      answer: { status: 409, body: { success: false, message: 'Invalid status transition' } },
+      left: { sync_status: 'UNSYNCED', last_sync_error: 'Invalid status transition' },
+      again: 'after three minutes',
+    },
+    {
+      answer: { status: 200, body: { success: true, meta: { stale_write: true, stored_version: 40 } } },
+      left: { sync_status: 'UNSYNCED', record_version: 41 },
+      again: 'soon',
+    },
+    {
+      answer: { status: 503 },
+      left: { sync_status: 'UNSYNCED', _4xx_streak: 1 },
+      again: 'after three minutes',
+    },
+    {
+      answer: { status: 404, body: { success: false, message: 'There is no such case.' } },
+      left: { sync_status: 'UNSYNCED', id: null, server_id: null },
+      again: 'after three minutes',
+    },
+  ])('that is answered $answer.status is sent again $again', async ({ answer, left, again }) => {
+    const record = await openCase(await capture(), { case_status: 'DISPOSITIONED' })
+    // The first request moves the server's case out of OPEN.
+    controls().disturb(FULL_CASE)
+    controls().disturb({ ...FULL_CASE, ...answer })
+    await flushAll()
+    expect(await caseNow(record.client_uuid)).toMatchObject(left)
+
+    const requests = controls().requests('/secondary-screenings').length
+    const isSentAfter = async (minutes: number) => {
+      letMinutesPass(minutes)
+      await flushAll()
+      return controls().requests('/secondary-screenings').length > requests
+    }
+    expect(await isSentAfter(2)).toBe(again === 'soon')
+    expect(await isSentAfter(2)).toBe(again !== 'never')
+    if (again === 'never') return
+    const now = await caseNow(record.client_uuid)
+    expect(now.sync_status).toBe('SYNCED')
+    expect(casesOf(server.database).get(Number(now.id))?.case_status).toBe('DISPOSITIONED')
+  })
+
+  it('is not sent when one of its lists cannot be read', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    const record = await openCase(await capture())
+    const read = vi.spyOn(IDBIndex.prototype, 'getAll').mockImplementation(() => {
+      throw new DOMException('The disk is broken', 'DataError')
+    })
+    await flushAll()
+    read.mockRestore()
+    expect(controls().requests('/sync')).toEqual([])
+    expect((await caseNow(record.client_uuid)).sync_status).toBe('UNSYNCED')
+  })
+
+  it("never goes out from a truncated copy of another device's case", async () => {
+    const record = await openCase(await capture(), {
+      id: 77,
+      case_status: 'CLOSED',
+      sync_status: 'SYNCED',
+      device_id: 'another',
+      record_version: 5,
+    })
+    await rearmAll()
+    await flushAll()
+    expect(controls().requests('/secondary-screenings')).toEqual([])
+    expect(await caseNow(record.client_uuid)).toMatchObject({ sync_status: 'SYNCED', record_version: 5 })
+  })
+})
+
+it('leaves everything as it is while nobody of that country is signed in', async () => {
+  const { screening } = await capture()
+  for (const user of [{}, { id: 9, country_code: 'QT' }]) {
+    signedIn = user
+    expect(await flushAll()).toMatchObject({ primary: { pushed: 0, deferred: 1, errored: 0 } })
+  }
+  expect(controls().requests()).toEqual([])
+  expect(await dbGet('primary_screenings', screening.client_uuid)).toEqual(screening)
+})
+
+it('asks the server once more for a referral whose number got lost on the way', async () => {
+  const { screening, referral } = await capture()
+  await flushAll()
+  const answered = (await dbGet('notifications', referral!.client_uuid))!
+  await dbPut('notifications', { ...referral!, record_version: 9 })
+  for (let pass = 0; pass < 4; pass += 1) {
+    await flushAll()
+    letMinutesPass(5)
+  }
+  expect(await dbGet('notifications', referral!.client_uuid)).toMatchObject({
+    id: answered.id,
+    sync_status: 'SYNCED',
+  })
+  expect(controls().requests('/primary-screenings')).toHaveLength(2)
+  expect(screeningsOf(server.database).where('client_uuid', screening.client_uuid)).toHaveLength(1)
+})
+
+it('writes an alert that waits for its case once, not at every pass', async () => {
+  const alert = makeRecordEnvelope(officer, { secondary_screening_id: 'later', alert_code: 'VHF' })
+  await dbPut('alerts', alert as CaseAlert)
+  await flushAll()
+  const waiting = await dbGet('alerts', alert.client_uuid)
+  expect(waiting?.last_sync_error).toBe('alert deferred — secondary phase 1 not done')
+  await flushAll()
+  expect(await dbGet('alerts', alert.client_uuid)).toEqual(waiting)
+})
+
+it('sends what the server refused only after a long wait, or when asked to', async () => {
+  const { screening } = await capture(false)
+  controls().disturb({
+    path: '/primary-screenings',
+    status: 422,
+    body: { success: false, message: 'No gender' },
+  })
+  const events: string[] = []
+  const stop = onSyncEvent((event, payload) => events.push(`${event} ${JSON.stringify(payload)}`))
+  await flushAll()
+  letMinutesPass(2)
+  expect(await flushAll()).toMatchObject({ primary: { deferred: 1 } })
+  expect((await getPendingCounts())[0]).toMatchObject({ pending: 1, withError: 1, stuck4xx: 1 })
+  expect(await resetStaleRecords()).toBe(1)
+  expect(await flushAll()).toMatchObject({ primary: { pushed: 1 } })
+  stop()
+  expect(events.join()).toContain('"message":"No gender"')
+  expect(events.join()).not.toContain(screening.traveler_full_name)
+})
+
+it('puts back into the queue what other uploaders gave up on', async () => {
+  const { screening } = await capture(false)
+  await dbPut('primary_screenings', { ...screening, sync_status: 'FAILED', sync_attempt_count: 7 })
+  const edited = await openCase(await capture(), {
+    id: 5,
+    case_status: 'CLOSED',
+    sync_status: 'SYNCED',
+    record_version: 3,
+    last_synced_record_version: 2,
+  })
+  await rearmAll()
+  const queued = { sync_status: 'UNSYNCED', sync_attempt_count: 0 }
+  expect(await dbGet('primary_screenings', screening.client_uuid)).toMatchObject(queued)
+  expect(await caseNow(edited.client_uuid)).toMatchObject(queued)
+})
+
+it('reads no synchronised record to know what waits', async () => {
+  for (let traveller = 0; traveller < 3; traveller += 1) await capture()
+  await flushAll()
+  await flushAll()
+  expect((await getPendingCounts())[0]).toMatchObject({ pending: 0, synced: 3 })
+  const reads = (['get', 'getAll', 'openCursor'] as const).flatMap((name) => [
+    vi.spyOn(IDBObjectStore.prototype, name),
+    ...(name === 'get' ? [] : [vi.spyOn(IDBIndex.prototype, name)]),
+  ])
+  const countReads = () => reads.reduce((sum, { mock }) => sum + mock.calls.length, 0)
+  await flushAll()
+  await getPendingCounts()
+  expect(countReads()).toBe(0)
+
+  const { screening } = await capture(false)
+  expect((await getPendingCounts())[0]).toMatchObject({ pending: 1, synced: 3 })
+  expect(countReads()).toBe(1)
+  await dbDelete('primary_screenings', screening.client_uuid)
+  expect((await getPendingCounts())[0]).toMatchObject({ pending: 0, synced: 3 })
+})
+
+it('makes one pass of a burst of kicks', async () => {
+  const passes: unknown[] = []
+  const stop = onSyncEvent((event, { reason }) => event === 'flush-start' && passes.push(reason))
+  for (const reason of ['first', 'second', 'third']) kick(reason)
+  await vi.waitFor(() => expect(passes).toEqual(['first']))
+  stop()
+})
