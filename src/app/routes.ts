@@ -1,5 +1,6 @@
 import type { RouteRecordRaw } from 'vue-router'
 import HomePage from '@/screens/home/HomePage.vue'
+import PrimaryScreening from '@/screens/primary/capture/PrimaryScreening.vue'
 
 /** A screen that is not part of the application yet: the page names it and offers the way back. */
 const planned = (title: string): Partial<RouteRecordRaw> => ({
@@ -28,9 +29,11 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/home', 'Home', { component: HomePage }),
   named('/welcome', 'Welcome', { component: () => import('@/screens/welcome/WelcomeGuide.vue') }),
   named('/DiseaseInteligence', 'DiseaseInteligence', planned('Tracked Diseases')),
-  named('/PrimaryScreening', 'PrimaryScreening', planned('Primary Screening')),
+  named('/PrimaryScreening', 'PrimaryScreening', { component: PrimaryScreening }),
   named('/screening-dashboard', 'ScreeningDashboard', planned('Screening Intelligence')),
-  named('/primary-screening/records', 'PrimaryScreeningRecords', planned('Primary Screening Records')),
+  named('/primary-screening/records', 'PrimaryScreeningRecords', {
+    component: () => import('@/screens/primary/records/PrimaryScreeningRecords.vue'),
+  }),
   named('/primary-screening/report', 'PrimaryScreeningReport', planned('Primary Screening Report')),
   named('/secondary-screening/report', 'SecondaryScreeningReport', planned('Secondary Screening Report')),
   named('/NotificationsCenter', 'NotificationsCenter', planned('Secondary Screening')),

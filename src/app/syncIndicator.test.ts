@@ -1,0 +1,24 @@
+import { expect, it, vi } from 'vitest'
+import { getPendingCounts, syncEngineState } from '@/sync/engine'
+import { pendingTotal, refreshSyncIndicator, syncText } from './syncIndicator'
+
+vi.mock('@/sync/engine', () => ({ getPendingCounts: vi.fn(), syncEngineState: vi.fn() }))
+
+const engine = (state: object) => vi.mocked(syncEngineState).mockReturnValue(state as never)
+const waiting = (...stores: object[]) => vi.mocked(getPendingCounts).mockResolvedValue(stores as never)
+
+it('counts once after a start without a network, then keeps the total until there is one', async () => {
+  engine({ online: false })
+  waiting({ pending: 3, stuck4xx: 0 }, { pending: 2, stuck4xx: 1 })
+  await refreshSyncIndicator()
+  expect([pendingTotal.value, syncText.value]).toEqual([5, 'Offline — auto-sync paused'])
+
+  waiting({ pending: 9, stuck4xx: 0 })
+  await refreshSyncIndicator()
+  expect(pendingTotal.value).toBe(5)
+
+  engine({ online: true, flushing: false })
+  waiting({ pending: 4, stuck4xx: 1 })
+  await refreshSyncIndicator()
+  expect(syncText.value).toBe('4 pending (1 stuck)')
+})
