@@ -35,7 +35,9 @@ try {
   // The page keeps the margins that the platform reports.
 }
 
-const app = createApp(App).use(IonicVue, { animated: false, mode: 'md' }).use(router)
+const app = createApp(App)
+  .use(IonicVue, { animated: false, mode: 'md', focusManagerPriority: ['heading'] })
+  .use(router)
 
 /** Whatever the first screen does, the frame comes up: sign-in, menu and the way to reload. */
 async function whenRouterReady(): Promise<void> {

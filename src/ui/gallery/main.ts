@@ -17,6 +17,8 @@ const router = createRouter({
   ],
 })
 
-const app = createApp(Gallery).use(IonicVue, { animated: false, mode: 'md' }).use(router)
+const app = createApp(Gallery)
+  .use(IonicVue, { animated: false, mode: 'md', focusManagerPriority: ['heading'] })
+  .use(router)
 await router.isReady()
 app.mount('#app')
