@@ -1,0 +1,156 @@
+/* What the production build costs in a browser whose processor is slowed four times. */
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { gzipSync } from 'node:zlib'
+import { chromium, type Page } from '@playwright/test'
+import { openAs, signInCard } from '../e2e/support'
+import { startServer } from '../server/app'
+
+const SLOWED = 4
+const STORED = 50_000
+const IDLE_MS = 20_000
+
+const median = (times: number[]): number => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!
+const ms = (time: number) => `${time.toFixed(0)} ms`
+
+/** The scripts that the page asks for before the sign-in card stands. */
+async function firstDownload(page: Page, address: string): Promise<number> {
+  const scripts: string[] = []
+  page.on('response', (answer) => {
+    if (answer.request().resourceType() === 'script') scripts.push(new URL(answer.url()).pathname)
+  })
+  await page.goto(address)
+  await signInCard(page).waitFor()
+  return scripts
+    .filter((path) => path.startsWith('/assets/'))
+    .reduce((sum, path) => sum + gzipSync(readFileSync(join('dist', path))).length, 0)
+}
+
+async function slowed(page: Page): Promise<void> {
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Emulation.setCPUThrottlingRate', { rate: SLOWED })
+}
+
+async function warmStart(page: Page, address: string): Promise<number> {
+  const times: number[] = []
+  for (let round = 0; round < 7; round += 1) {
+    await page.goto('about:blank')
+    const begun = performance.now()
+    await page.goto(address, { waitUntil: 'commit' })
+    await page.getByLabel('Username or email').fill('p')
+    times.push(performance.now() - begun)
+  }
+  return median(times)
+}
+
+/** Fills the device's own database with screenings that the server has already. */
+const storeScreenings = (page: Page, count: number) =>
+  page.evaluate(async (total) => {
+    const db = await new Promise<IDBDatabase>((resolve, reject) => {
+      const opening = indexedDB.open('poe_offline_db')
+      opening.onsuccess = () => resolve(opening.result)
+      opening.onerror = () => reject(opening.error)
+    })
+    const user = JSON.parse(sessionStorage.getItem('AUTH_DATA') ?? '{}')
+    const day = 24 * 3_600_000
+    for (let from = 0; from < total; from += 5000) {
+      const transaction = db.transaction('primary_screenings', 'readwrite')
+      const store = transaction.objectStore('primary_screenings')
+      for (let at = from; at < Math.min(total, from + 5000); at += 1) {
+        const time = new Date(Date.now() - (at / total) * 60 * day)
+          .toISOString()
+          .slice(0, 19)
+          .replace('T', ' ')
+        store.put({
+          client_uuid: crypto.randomUUID(),
+          id: at + 1,
+          server_id: at + 1,
+          country_code: user.country_code,
+          province_code: user.province_code,
+          pheoc_code: user.pheoc_code,
+          district_code: user.district_code,
+          poe_code: user.poe_code,
+          created_by_user_id: user.id,
+          device_id: 'Halvren-BENCH',
+          app_version: '0.0.1',
+          platform: 'WEB',
+          sync_status: 'SYNCED',
+          synced_at: time,
+          sync_attempt_count: 1,
+          record_version: 2,
+          last_synced_record_version: 2,
+          created_at: time,
+          updated_at: time,
+          captured_at: time,
+          captured_timezone: 'UTC',
+          traveler_direction: 'ENTRY',
+          gender: at % 2 ? 'FEMALE' : 'MALE',
+          traveler_full_name: `Traveller ${at}`,
+          temperature_value: 36.6,
+          temperature_unit: 'C',
+          symptoms_present: at % 40 ? 0 : 1,
+          referral_created: 0,
+          record_status: 'COMPLETED',
+        })
+      }
+      await new Promise<void>((resolve, reject) => {
+        transaction.oncomplete = () => resolve()
+        transaction.onerror = () => reject(transaction.error)
+      })
+    }
+    db.close()
+  }, count)
+
+/** Counts every read of the database from now on. */
+const countReads = () => {
+  const counter = { reads: 0 }
+  Object.assign(window, { benchReads: counter })
+  for (const { prototype } of [IDBObjectStore, IDBIndex]) {
+    for (const name of ['get', 'getAll', 'getKey', 'getAllKeys', 'count', 'openCursor', 'openKeyCursor']) {
+      const read = (prototype as unknown as Record<string, (...args: unknown[]) => unknown>)[name]!
+      Object.assign(prototype, {
+        [name](this: unknown, ...args: unknown[]) {
+          counter.reads += 1
+          return read.apply(this, args)
+        },
+      })
+    }
+  }
+}
+const reads = (page: Page) =>
+  page.evaluate(() => (window as unknown as { benchReads: { reads: number } }).benchReads.reads)
+
+export async function benchBrowser(): Promise<void> {
+  const dataDir = mkdtempSync(join(tmpdir(), 'port-health-bench-'))
+  const server = await startServer({ port: 0, dataDir })
+  const address = server.address.replace('127.0.0.1', 'localhost')
+  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM_PATH || '/usr/bin/chromium' })
+  try {
+    const context = await browser.newContext({ viewport: { width: 390, height: 844 }, baseURL: address })
+    const page = await context.newPage()
+    const bytes = await firstDownload(page, address)
+    console.log(`script before the first screen   ${(bytes / 1024).toFixed(0)} KB compressed (at most 450)`)
+    await page.waitForFunction(async () => (await caches.match('/asset-list.json')) !== undefined)
+    await slowed(page)
+    console.log(`warm start to a usable sign-in   ${ms(await warmStart(page, address))} (at most 1500)`)
+
+    await page.addInitScript(countReads)
+    await openAs(page, 'poe_primary')
+    await page.waitForTimeout(4000)
+    await storeScreenings(page, STORED)
+    await page.reload()
+    await page.waitForTimeout(8000)
+    const before = await reads(page)
+    await page.waitForTimeout(IDLE_MS)
+    console.log(
+      `reads while nothing happens      ${(await reads(page)) - before} in ${IDLE_MS / 1000} s with ${STORED} screenings (none)`,
+    )
+  } finally {
+    await browser.close()
+    await server.close()
+  }
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) await benchBrowser()
