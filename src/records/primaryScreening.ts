@@ -4,7 +4,7 @@ import { newUuid } from '@/core/ids'
 import { nowTimestamp } from '@/core/recordTime'
 import { detectPlatform, getDeviceId } from '@/db/device'
 import { makeRecordEnvelope } from '@/db/envelope'
-import { dbAtomicWrite, dbGet, dbGetByIndex, dbPut, safeDbPut } from '@/db/operations'
+import { dbAtomicWrite, dbPut, inTransaction } from '@/db/operations'
 import type {
   PrimaryScreening,
   ReferralNotification,
@@ -62,9 +62,15 @@ export function referralPriority(temperature: number | null): ReferralPriority {
 
 const deviceTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone
 
+/** Degrees as typed, with a point or a comma: null when there are none, NaN when it is no number. */
+export function typedTemperature(text: string): number | null {
+  const typed = text.trim().replace(',', '.')
+  if (!typed) return null
+  return /^-?(\d+\.?\d*|\.\d+)$/.test(typed) ? Number(typed) : NaN
+}
+
 export function buildScreening(officer: Officer, values: CaptureValues): PrimaryScreening {
-  const typed = values.temperature.trim()
-  const temperature = typed ? Number(typed.replace(',', '.')) : null
+  const temperature = typedTemperature(values.temperature)
   const { document = {} } = values
   return makeRecordEnvelope(officer, {
     traveler_direction: values.direction,
@@ -164,33 +170,40 @@ export async function captureScreening(officer: Officer, values: CaptureValues):
 
 export const VOID_REASON_MIN_LENGTH = 10
 
-const nextVersion = (record: { record_version?: number }) => (record.record_version ?? 1) + 1
+const nextVersion = (record: { record_version?: number }) => (record.record_version || 1) + 1
 
 /** Marks a screening void and closes its referrals. False when the record is gone or the reason too short. */
 export async function voidScreening(clientUuid: string, reason: string): Promise<boolean> {
   const void_reason = reason.trim()
   if (void_reason.length < VOID_REASON_MIN_LENGTH) return false
-  const stored = await dbGet(STORES.PRIMARY_SCREENINGS, clientUuid)
-  if (!stored) return false
-  const now = nowTimestamp()
-  await safeDbPut(STORES.PRIMARY_SCREENINGS, {
-    ...stored,
-    record_status: 'VOIDED',
-    void_reason,
-    sync_status: 'UNSYNCED',
-    record_version: nextVersion(stored),
-    updated_at: now,
-  })
-  if (stored.referral_created !== 1) return true
-  const referrals = await dbGetByIndex(STORES.NOTIFICATIONS, 'primary_screening_id', clientUuid)
-  for (const referral of referrals.filter(({ status }) => status !== 'CLOSED'))
-    await safeDbPut(STORES.NOTIFICATIONS, {
-      ...referral,
-      status: 'CLOSED',
-      closed_at: now,
+  const stores = [STORES.PRIMARY_SCREENINGS, STORES.NOTIFICATIONS]
+  // The records are taken as stored now: an upload may have written to them since they were shown.
+  return inTransaction(stores, 'void aborted', async (transaction) => {
+    const screening = await transaction.get(STORES.PRIMARY_SCREENINGS, clientUuid)
+    if (!screening) return false
+    const now = nowTimestamp()
+    void transaction.put(STORES.PRIMARY_SCREENINGS, {
+      ...screening,
+      record_status: 'VOIDED',
+      void_reason,
       sync_status: 'UNSYNCED',
-      record_version: nextVersion(referral),
+      record_version: nextVersion(screening),
       updated_at: now,
     })
-  return true
+    if (screening.referral_created !== 1) return true
+    const keys = await transaction.keysByIndex(STORES.NOTIFICATIONS, 'primary_screening_id', clientUuid)
+    for (const key of keys) {
+      const referral = await transaction.get(STORES.NOTIFICATIONS, key)
+      if (!referral || referral.status === 'CLOSED') continue
+      void transaction.put(STORES.NOTIFICATIONS, {
+        ...referral,
+        status: 'CLOSED',
+        closed_at: now,
+        sync_status: 'UNSYNCED',
+        record_version: nextVersion(referral),
+        updated_at: now,
+      })
+    }
+    return true
+  })
 }

@@ -1,0 +1,149 @@
+import { reactive } from 'vue'
+import { messageOf } from '@/core/errors'
+import { readText, writeText } from '@/core/storage'
+import { hapticSuccess } from '@/plugins/haptics'
+import type { ProgressDetails, ProgressEvent } from '@/services/passportScan/progress'
+import { parseTravelDocument, type ParsedTravelDocument } from '@/services/travelDocument/parseTravelDocument'
+import type { CaptureForm } from './captureForm'
+import { applyScannedDocument } from './scannedDocument'
+
+const GUIDE_KEY = 'pp_guide_collapsed_v1'
+const FEATURE = 'Passport Scanner'
+
+export type ScanSource = 'camera' | 'gallery'
+
+/** What the officer reads while a photo is taken and read; undefined leaves the line as it is. */
+function progressText(
+  event: ProgressEvent,
+  { phase, attempt = 1, source, passNum, totalPasses, label, guidance }: ProgressDetails = {},
+): string | undefined {
+  switch (event) {
+    case 'permission-check':
+      return phase === 'requesting' ? 'Requesting camera permission…' : undefined
+    case 'photo-start':
+      if (attempt > 1) return `Attempt ${attempt} — reposition and shoot again`
+      return source === 'gallery'
+        ? 'Pick the passport photo…'
+        : 'Photograph the data page — keep the MRZ in frame'
+    case 'ocr-start':
+      return 'Reading the document…'
+    case 'ocr-pass':
+      return `Pass ${passNum}/${totalPasses} — ${label || 'analysing'}…`
+    case 'retry-guidance':
+      return guidance || 'Adjust and try again.'
+    case 'photo-done':
+      return 'Analysing image…'
+    default:
+      return undefined
+  }
+}
+
+/** Reads a traveller's document by camera, photo or pasted text, and fills the capture form from it. */
+export function createDocumentPanel(form: CaptureForm) {
+  const panel = reactive({
+    open: false,
+    mode: 'menu' as 'menu' | 'paste' | 'result',
+    pasted: '',
+    result: null as ParsedTravelDocument | null,
+    error: '',
+    status: '',
+    progress: '',
+    busy: false,
+    guideCollapsed: readText(GUIDE_KEY) === '1',
+  })
+
+  function openDocumentPanel(): void {
+    Object.assign(panel, { open: true, mode: 'menu', pasted: '', result: null, error: '', status: '' })
+  }
+
+  function closeDocumentPanel(): void {
+    panel.open = false
+  }
+
+  function switchMode(mode: 'menu' | 'paste'): void {
+    panel.mode = mode
+    panel.error = ''
+  }
+
+  function showResult(result: ParsedTravelDocument): void {
+    panel.result = result
+    panel.mode = 'result'
+  }
+
+  function noteGuide(isOpen: boolean): void {
+    panel.guideCollapsed = !isOpen
+    writeText(GUIDE_KEY, isOpen ? '0' : '1')
+  }
+
+  async function explain(reason: string, hint: string | null): Promise<void> {
+    const { isRealPluginFailure, pluginAlert } = await import('@/plugins/pluginAlert')
+    if (isRealPluginFailure(reason)) void pluginAlert(FEATURE, reason, hint)
+  }
+
+  async function runPanelScan(source: ScanSource): Promise<void> {
+    if (panel.busy) return
+    const status = source === 'gallery' ? 'Opening gallery…' : 'Opening camera…'
+    Object.assign(panel, { busy: true, error: '', progress: '', status })
+    try {
+      const { scanPassport } = await import('@/services/passportScan/scanPassport')
+      const scan = await scanPassport({
+        source,
+        onProgress: (event, details) => {
+          panel.progress = progressText(event, details) ?? panel.progress
+        },
+      })
+      Object.assign(panel, { status: '', progress: '' })
+      if (scan.ok) return showResult(scan.doc)
+      if (scan.reason === 'photo-cancelled') return
+      if (scan.reason === 'permission-permanent' && scan.settingsUrl) {
+        panel.error = 'Camera access is blocked. Open Settings → App → Permissions → Camera, then try again.'
+        return
+      }
+      panel.error = scan.hint || 'Scan failed. Try a brighter photo, pick from gallery, or paste the MRZ.'
+      await explain(scan.reason, scan.hint)
+    } catch (error) {
+      console.error('[passport-scan] outer-throw:', messageOf(error))
+      panel.error = 'Passport scanner failed. Pick from gallery, paste the MRZ, or type the name manually.'
+      await explain(`orchestrator-error:${messageOf(error) || 'unknown'}`, null).catch(() => {})
+    } finally {
+      panel.busy = false
+      panel.progress = ''
+      if (panel.mode !== 'result') panel.status = ''
+    }
+  }
+
+  function parsePastedDocument(): void {
+    panel.error = ''
+    const text = panel.pasted.trim()
+    if (!text) {
+      panel.error = 'Paste an MRZ line, QR payload, or a full name first.'
+      return
+    }
+    const result = parseTravelDocument(text)
+    if (result?.name) return showResult(result)
+    panel.error =
+      'Could not find a name in that text. Paste either the two MRZ lines from a passport, ' +
+      'a QR payload, or just the traveller name.'
+  }
+
+  function applyResult(): void {
+    if (!panel.result) return
+    applyScannedDocument(form, panel.result)
+    hapticSuccess()
+    panel.status = ''
+    closeDocumentPanel()
+  }
+
+  return {
+    panel,
+    openDocumentPanel,
+    closeDocumentPanel,
+    switchMode,
+    noteGuide,
+    runPanelScan,
+    parsePastedDocument,
+    applyResult,
+  }
+}
+
+export type DocumentPanel = ReturnType<typeof createDocumentPanel>

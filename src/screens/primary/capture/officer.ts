@@ -1,0 +1,28 @@
+import type { SessionRecord } from '@/access/session'
+import type { TravelDirection } from '@/db/recordTypes'
+
+type Officer = Partial<SessionRecord>
+
+/** Why this officer can't screen, with field names in backticks; null when nothing stands in the way. */
+export function screeningObstacle(officer: Officer): string | null {
+  if (!officer.id) return 'Not signed in. Tap the menu and sign in to continue.'
+  if (officer.is_active !== true) return 'Your account is inactive. Ask an admin to reactivate it.'
+  if (!officer._permissions?.can_do_primary_screening)
+    return `Role ${officer.role_key} is not permitted to perform primary screening.`
+  if (!officer.poe_code)
+    return (
+      'Your account has no Point of Entry assigned. ' +
+      'Ask an admin to set `poe_code` on your `user_assignments` row.'
+    )
+  return null
+}
+
+/** Only an airport has travellers in transit. A point of entry of unknown kind offers every direction. */
+export function offeredDirections(officer: Officer): TravelDirection[] {
+  const { poe_code: code, poe_type } = officer as Officer & { poe_type?: string | null }
+  const poe = globalThis.POE_MAIN?.poes.find((each) =>
+    [each.poe_code, String(each.id), each.poe_name].includes(code || '—'),
+  )
+  const kind = String(poe_type || poe?.poe_type || '').toLowerCase()
+  return !kind || kind.includes('air') ? ['ENTRY', 'EXIT', 'TRANSIT'] : ['ENTRY', 'EXIT']
+}

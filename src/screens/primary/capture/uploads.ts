@@ -1,0 +1,166 @@
+import { ref } from 'vue'
+import { readSignedInUser } from '@/access/session'
+import { APP_CONFIG } from '@/core/appConfig'
+import { messageOf } from '@/core/errors'
+import { refusal, type RequestResult } from '@/core/http'
+import { nowTimestamp } from '@/core/recordTime'
+import { dbGet, dbGetByIndex } from '@/db/operations'
+import type { PrimaryScreening } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
+import { linkServerReferral, transmitScreening } from '@/sync/primaryTransmission'
+import { isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from '@/sync/recordState'
+
+const STORE = STORES.PRIMARY_SCREENINGS
+
+export interface UploadNotices {
+  /** Something that the officer should know. */
+  problem: (message: string) => void
+  /** The server has this screening and its referral now. */
+  referralUploaded: (clientUuid: string) => void
+}
+
+const versionOf = (record: PrimaryScreening) => record.record_version || 1
+const isTransient = ({ failure, status }: RequestResult) =>
+  failure !== null || status === 429 || status >= 500
+
+/**
+ * An accepted screening counts one change for the server's answer, and one more for its referral's id.
+ * False when the officer changed the record meanwhile: then that is still to be sent.
+ */
+async function countChange(clientUuid: string): Promise<boolean> {
+  const outcome = await patchRecord(STORE, clientUuid, null, (stored) => {
+    if (!isUpToDate(stored)) return stored
+    const record_version = versionOf(stored) + 1
+    const now = nowTimestamp()
+    return {
+      ...stored,
+      record_version,
+      last_synced_record_version: record_version,
+      synced_at: now,
+      updated_at: now,
+    }
+  })
+  return Boolean(outcome.ok && isUpToDate(outcome.record))
+}
+
+/** What the server refuses stays put until somebody looks at it, unless it was changed or sent meanwhile. */
+async function markRejected(sent: PrimaryScreening, message: string): Promise<void> {
+  await patchRecord(STORE, sent.client_uuid, null, (stored) =>
+    stored.sync_status === 'SYNCED' || versionOf(stored) !== versionOf(sent)
+      ? stored
+      : {
+          ...stored,
+          sync_status: 'FAILED',
+          last_sync_error: message,
+          record_version: versionOf(stored) + 1,
+          updated_at: nowTimestamp(),
+        },
+  )
+}
+
+/** The capture screen's own uploads: at once after a save, and again until the server has everything. */
+export function createUploads(notices: UploadNotices) {
+  const uploadsInFlight = new Set<string>()
+  const isSyncing = ref(false)
+  let retryTimer: ReturnType<typeof setTimeout> | undefined
+  let isStopped = false
+
+  /** Sends one screening that waits; tells whether the server accepted it. */
+  async function postPrimaryScreening(clientUuid: string): Promise<boolean> {
+    const stored = await dbGet(STORE, clientUuid)
+    if (!stored || stored.sync_status === 'SYNCED') return false
+    const sent = await markAttempting(STORE, stored)
+    if (!sent) {
+      scheduleUploadRetry()
+      return false
+    }
+
+    const { result, serverId } = await transmitScreening(sent)
+    if (result.ok && result.body?.success === true) {
+      // First the referral: a page that is closed now sends the screening again and misses nothing.
+      await linkServerReferral(sent, result.body.data?.notification?.id)
+      await markSynced(STORE, sent, { id: serverId })
+      if (!(await countChange(clientUuid))) scheduleUploadRetry()
+      return true
+    }
+
+    const message = result.body?.message
+    const error = message || (result.failure && refusal(result)) || `HTTP ${result.status}`
+    if (isTransient(result)) {
+      await markFailed(STORE, sent, error)
+      scheduleUploadRetry()
+    } else {
+      await markRejected(sent, error)
+      notices.problem(`Server rejected record: ${message || result.status}`)
+    }
+    return false
+  }
+
+  /** One upload of a screening at a time. */
+  async function upload(clientUuid: string): Promise<boolean> {
+    if (uploadsInFlight.has(clientUuid)) return false
+    uploadsInFlight.add(clientUuid)
+    try {
+      return await postPrimaryScreening(clientUuid)
+    } finally {
+      uploadsInFlight.delete(clientUuid)
+    }
+  }
+
+  async function uploadPrimaryNow(clientUuid: string): Promise<void> {
+    try {
+      await upload(clientUuid)
+    } catch (error) {
+      console.error('[PS] uploadPrimaryNow', error)
+      scheduleUploadRetry()
+    }
+  }
+
+  async function uploadReferralNow(clientUuid: string): Promise<void> {
+    try {
+      if (!(await upload(clientUuid))) return
+      await countChange(clientUuid)
+      notices.referralUploaded(clientUuid)
+    } catch (error) {
+      console.error('[PS] uploadReferralNow', error)
+      scheduleUploadRetry()
+    }
+  }
+
+  /** Sends what waits at the officer's point of entry, one after another. */
+  async function manualSync(): Promise<void> {
+    if (isSyncing.value) return
+    isSyncing.value = true
+    try {
+      const { poe_code } = readSignedInUser()
+      if (!poe_code) return
+      const waiting = await dbGetByIndex(STORE, 'sync_status', 'UNSYNCED')
+      for (const screening of waiting) {
+        if (isStopped) return
+        if (screening.poe_code === poe_code) await upload(screening.client_uuid)
+      }
+    } catch (error) {
+      console.error('[PS] manualSync', error)
+      notices.problem(`Sync error: ${messageOf(error) || 'Unknown'}`)
+    } finally {
+      isSyncing.value = false
+    }
+  }
+
+  function scheduleUploadRetry(): void {
+    clearTimeout(retryTimer)
+    if (isStopped) return
+    retryTimer = setTimeout(() => {
+      if (navigator.onLine && !isSyncing.value) void manualSync()
+      else scheduleUploadRetry()
+    }, APP_CONFIG.SYNC_RETRY_MS)
+  }
+
+  /** For good: the screen is gone, and the sync engine goes on alone. */
+  function stop(): void {
+    isStopped = true
+    clearTimeout(retryTimer)
+  }
+
+  return { isSyncing, uploadPrimaryNow, uploadReferralNow, manualSync, scheduleUploadRetry, stop }
+}
