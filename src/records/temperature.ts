@@ -12,3 +12,13 @@ export function toCelsius(value: unknown, unit?: unknown): number | null {
     ? ((degrees - 32) * 5) / 9
     : degrees
 }
+
+export type TemperatureFlag = 'CRITICAL' | 'HIGH' | 'LOW' | 'NORMAL'
+
+/** What a temperature in °C says, for records that carry no flag of their own. */
+export function temperatureFlagFor(celsius: number | null | undefined): TemperatureFlag | null {
+  if (celsius == null) return null
+  if (celsius >= HIGH_FEVER_C) return 'CRITICAL'
+  if (celsius >= FEVER_C) return 'HIGH'
+  return celsius < 36 ? 'LOW' : 'NORMAL'
+}

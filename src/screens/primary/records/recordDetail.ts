@@ -1,0 +1,67 @@
+import { dbGet } from '@/db/operations'
+import type { ReferralNotification, ReferralStatus } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
+import { patchRecord } from '@/sync/recordState'
+import { entryFromServer, type PrimaryRegisterEntry, type StoredScreening } from './registerEntry'
+import type { DetailAnswer, ReferralChain } from './serverRegister'
+import { storedFromDetail } from './storedCopies'
+
+export type RecordDetail = PrimaryRegisterEntry & ReferralChain
+
+const NO_CHAIN: ReferralChain = { notification: null, secondary_case: null, alert: null }
+
+export const detailOf = (entry: PrimaryRegisterEntry): RecordDetail => ({ ...entry, ...NO_CHAIN })
+
+/** The referral as far as this device knows it. */
+export async function readLocalReferral(entry: PrimaryRegisterEntry): Promise<ReferralNotification | null> {
+  const uuid =
+    entry.notification_uuid ??
+    ((await dbGet(STORES.PRIMARY_SCREENINGS, entry.client_uuid)) as StoredScreening | null)?.notification_uuid
+  return uuid ? dbGet(STORES.NOTIFICATIONS, uuid) : null
+}
+
+/** The detail with what the server says; how the upload stands is this device's own knowledge. */
+export function withAnswer(detail: RecordDetail, answer: DetailAnswer): RecordDetail {
+  const { sync_status, synced_at, sync_attempt_count, last_sync_error } = detail
+  return {
+    ...entryFromServer({ ...detail, ...answer, client_uuid: detail.client_uuid }, detail),
+    notification: answer.notification ?? null,
+    secondary_case: answer.secondary_case ?? null,
+    alert: answer.alert ?? null,
+    sync_status,
+    synced_at,
+    sync_attempt_count,
+    last_sync_error,
+  }
+}
+
+const REFERRAL_STEPS: readonly (string | undefined)[] = [
+  'OPEN',
+  'IN_PROGRESS',
+  'CLOSED',
+] satisfies ReferralStatus[]
+
+/** A referral never goes back: this device may know of a case that the server has yet to receive. */
+export function progressedReferral(
+  stored: ReferralNotification,
+  received: NonNullable<ReferralChain['notification']>,
+): ReferralNotification {
+  if (REFERRAL_STEPS.indexOf(received.status) <= REFERRAL_STEPS.indexOf(stored.status)) return stored
+  return {
+    ...stored,
+    status: received.status as ReferralStatus,
+    priority: (received.priority as ReferralNotification['priority']) || stored.priority,
+    opened_at: received.opened_at ?? stored.opened_at,
+    closed_at: received.closed_at ?? stored.closed_at,
+  }
+}
+
+/** Keeps what the answer says of records that this device holds; it makes none. */
+export async function keepAnswer(clientUuid: string, answer: DetailAnswer): Promise<void> {
+  await patchRecord(STORES.PRIMARY_SCREENINGS, clientUuid, null, (stored) => storedFromDetail(answer, stored))
+  const { notification } = answer
+  if (notification?.client_uuid)
+    await patchRecord(STORES.NOTIFICATIONS, notification.client_uuid, null, (stored) =>
+      progressedReferral(stored, notification),
+    )
+}

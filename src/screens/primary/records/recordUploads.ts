@@ -1,0 +1,155 @@
+import { readSignedInUser } from '@/access/session'
+import { messageOf } from '@/core/errors'
+import { refusal, requestJson, type RequestResult } from '@/core/http'
+import { nowTimestamp } from '@/core/recordTime'
+import { isFlagSet } from '@/core/text'
+import { dbGet } from '@/db/operations'
+import { STORES } from '@/db/schema'
+import { serverIdOf } from '@/db/serverCopy'
+import { linkServerReferral, transmitScreening } from '@/sync/primaryTransmission'
+import { isUpToDate, patchRecord } from '@/sync/recordState'
+import type { StoredScreening } from './registerEntry'
+
+/* What the register sends, and how the outcome is laid over the record as it is stored by then. */
+
+const STORE = STORES.PRIMARY_SCREENINGS
+
+const patchScreening = (clientUuid: string, change: (stored: StoredScreening) => StoredScreening) =>
+  patchRecord(STORE, clientUuid, null, change)
+
+const versionOf = (record: StoredScreening) => record.record_version || 1
+
+export interface UploadOutcome {
+  /** As stored after the outcome; null when it can't be read. */
+  record: StoredScreening | null
+  /** What to tell the officer; null when the server has the record. */
+  failure: string | null
+  /** False when the request found no server. */
+  isAnswered: boolean
+}
+
+/** Marks a failed upload. A record that was changed or sent by someone else meanwhile stays as it is. */
+export async function markSyncFailed(
+  clientUuid: string,
+  sent: StoredScreening,
+  text: string,
+): Promise<StoredScreening | null> {
+  const outcome = await patchScreening(clientUuid, (stored) =>
+    stored.sync_status === 'SYNCED' || versionOf(stored) !== versionOf(sent)
+      ? stored
+      : {
+          ...stored,
+          sync_status: 'FAILED',
+          last_sync_error: text,
+          sync_attempt_count: (stored.sync_attempt_count ?? 0) + 1,
+          updated_at: nowTimestamp(),
+        },
+  )
+  return outcome.ok ? outcome.record : null
+}
+
+async function markUploaded(sent: StoredScreening, serverId: number | string | null) {
+  const outcome = await patchScreening(sent.client_uuid, (stored) => {
+    const id = serverId ?? serverIdOf(stored)
+    const known = { ...stored, id, server_id: id, last_sync_error: null }
+    if (versionOf(stored) !== versionOf(sent))
+      return { ...known, sync_status: stored.sync_status === 'SYNCED' ? 'SYNCED' : 'UNSYNCED' }
+    const now = nowTimestamp()
+    const record_version = versionOf(stored) + 1
+    return {
+      ...known,
+      sync_status: 'SYNCED',
+      synced_at: now,
+      record_version,
+      last_synced_record_version: record_version,
+      updated_at: now,
+    }
+  })
+  return outcome.ok ? outcome.record : null
+}
+
+/** Why the server did not take what was sent; null when it did. */
+function refusalOf(result: RequestResult): string | null {
+  if (result.failure || result.ok) return refusal(result)
+  return result.body?.message || `HTTP ${result.status}`
+}
+
+async function send(sent: StoredScreening, userId: number) {
+  const { result, serverId } = await transmitScreening(sent, {
+    referral_created: isFlagSet(sent.referral_created) ? 1 : 0,
+    ...(!sent.created_by_user_id && !sent.captured_by_user_id && { captured_by_user_id: userId }),
+  })
+  const refused = refusalOf(result)
+  if (refused) return { serverId, refused, isAnswered: !result.failure }
+  if (sent.record_status === 'VOIDED' && !serverId)
+    return { serverId, refused: 'The server did not say which record to void', isAnswered: true }
+  await linkServerReferral(sent, result.body?.data?.notification?.id)
+  return { serverId, refused: null, isAnswered: true }
+}
+
+/** Sends one screening now, or the void of one that the server already has. */
+export async function uploadScreening(clientUuid: string): Promise<UploadOutcome> {
+  let sent: StoredScreening | null = null
+  try {
+    sent = await dbGet(STORE, clientUuid)
+    if (!sent) throw new Error('The record was not found in the local database')
+    const userId = readSignedInUser().id
+    if (!userId) throw new Error('No auth')
+    let serverId = serverIdOf(sent)
+    if (!serverId || sent.record_status === 'VOIDED') {
+      const answer = await send(sent, userId)
+      if (answer.refused) {
+        const record = await markSyncFailed(clientUuid, sent, answer.refused)
+        const failure = `Sync ${answer.isAnswered ? 'failed' : 'error'}: ${answer.refused}`
+        return { record, failure, isAnswered: answer.isAnswered }
+      }
+      serverId = answer.serverId
+    }
+    return { record: await markUploaded(sent, serverId), failure: null, isAnswered: true }
+  } catch (error) {
+    const text = messageOf(error) || 'Unknown'
+    const record = sent && (await markSyncFailed(clientUuid, sent, text).catch(() => null))
+    return { record, failure: `Sync error: ${text}`, isAnswered: true }
+  }
+}
+
+/** Voids a screening on the server, then here. Gives what went wrong, or null. */
+export async function voidOnServer(
+  clientUuid: string,
+  serverId: number | string,
+  reason: string,
+): Promise<string | null> {
+  const result = await requestJson(`/primary-records/${encodeURIComponent(String(serverId))}/void`, {
+    method: 'PATCH',
+    body: { user_id: readSignedInUser().id, void_reason: reason },
+  })
+  if (result.failure) return 'Network error: the server did not answer'
+  if (!result.ok) return result.body?.message || `Void failed (${result.status})`
+  const refused = refusal(result)
+  if (refused) return refused
+  await patchScreening(clientUuid, (stored) => {
+    const record_version = versionOf(stored) + 1
+    return {
+      ...stored,
+      record_status: 'VOIDED',
+      void_reason: reason,
+      can_void: false,
+      record_version,
+      ...(isUpToDate(stored) && { last_synced_record_version: record_version }),
+      updated_at: nowTimestamp(),
+    }
+  })
+  return null
+}
+
+/** Puts a damaged screening back into the list, to be sent again. False when it is gone. */
+export async function returnToQueue(clientUuid: string): Promise<boolean> {
+  const outcome = await patchScreening(clientUuid, (stored) => ({
+    ...stored,
+    sync_status: 'FAILED',
+    sync_attempt_count: 0,
+    last_sync_error: null,
+    updated_at: nowTimestamp(),
+  }))
+  return outcome.ok === true
+}

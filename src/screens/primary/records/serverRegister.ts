@@ -1,0 +1,72 @@
+import { readSignedInUser } from '@/access/session'
+import { APP_CONFIG } from '@/core/appConfig'
+import { requestJson, type RequestOptions } from '@/core/http'
+import type { ServerPage } from '@/records/registerList'
+import { filterQuery, pageQuery, requestDates, type RegisterFilters } from './filters'
+import type { ServerItem } from './registerEntry'
+
+/* What the server's register of screenings answers. Anything but a clear success is no answer. */
+
+async function read<T>(path: string, query: RequestOptions['query'] = {}): Promise<T | null> {
+  const { id } = readSignedInUser()
+  if (!id) return null
+  const { ok, body } = await requestJson<T>(`/primary-records${path}`, {
+    query: { user_id: id, ...query },
+    timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
+  })
+  return ok && body?.success === true ? (body.data ?? null) : null
+}
+
+/** A page under the filters; with `changedSince` one of all changes instead. */
+export const fetchServerPage = (filters: RegisterFilters, page: number, changedSince?: string | null) =>
+  read<ServerPage<ServerItem>>('', {
+    ...pageQuery(page),
+    ...(changedSince === undefined ? filterQuery(filters) : { updated_after: changedSince }),
+  })
+
+export interface RegisterStatistics {
+  windowed?: { symptomatic_rate?: number | null; referral_pickup_rate?: number | null } | null
+  today?: { total?: number; vs_yesterday?: number; open_referrals?: number } | null
+  by_gender?: { MALE?: number; FEMALE?: number } | null
+  /** Over all time. */
+  sync_health?: { synced?: number; unsynced?: number; failed?: number } | null
+}
+
+export const fetchServerStats = (filters: RegisterFilters) =>
+  read<RegisterStatistics>('/stats', requestDates(filters))
+
+export interface TrendDay {
+  date: string
+  total?: number
+  symptomatic?: number
+}
+
+export const fetchServerTrend = async (): Promise<TrendDay[] | null> => {
+  const answer = await read<{ series?: TrendDay[] }>('/trend', { days: 7 })
+  return answer && (answer.series ?? [])
+}
+
+/** What became of a screening: only the server knows. */
+export interface ReferralChain {
+  notification: {
+    client_uuid?: string
+    status?: string
+    priority?: string
+    opened_at?: string | null
+    closed_at?: string | null
+  } | null
+  secondary_case: {
+    case_status?: string
+    risk_level?: string | null
+    syndrome_classification?: string | null
+    final_disposition?: string | null
+    opened_at?: string | null
+    opener_name?: string | null
+  } | null
+  alert: { alert_code?: string; status?: string; routed_to_level?: string | null } | null
+}
+
+export type DetailAnswer = ServerItem & Partial<ReferralChain>
+
+export const fetchServerDetail = (id: number | string) =>
+  read<DetailAnswer>(`/${encodeURIComponent(String(id))}`)
