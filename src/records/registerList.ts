@@ -254,11 +254,5 @@ export function createRegisterList<
     cancelPull,
     scanDamaged,
     patchRow,
-    mergeServerItems,
   }
 }
-
-export type RegisterList<
-  Row extends { client_uuid: string },
-  Item extends { client_uuid?: string },
-> = ReturnType<typeof createRegisterList<Row, Item>>

@@ -145,6 +145,8 @@ export function storedFromDetail(detail: ServerItem, local: StoredScreening): St
 /** Stores what the server lists, in one transaction. An item that can't be stored does not stop the others. */
 export async function writeServerItemsToIdb(items: readonly ServerItem[]): Promise<void> {
   const store = STORES.PRIMARY_SCREENINGS
+  const complain = (about: unknown, error: unknown) =>
+    console.warn('[PR] writeServerItemsToIdb', about, messageOf(error))
   await inTransaction([store], `server items aborted on ${store}`, async (transaction) => {
     for (const item of items) {
       if (!item.client_uuid) continue
@@ -152,8 +154,8 @@ export async function writeServerItemsToIdb(items: readonly ServerItem[]): Promi
         const next = storedFromItem(item, await transaction.get(store, item.client_uuid))
         if (next) void transaction.put(store, plainCopy(next))
       } catch (error) {
-        console.warn('[PR] writeServerItemsToIdb', item.client_uuid, messageOf(error))
+        complain(item.client_uuid, error)
       }
     }
-  })
+  }).catch((error: unknown) => complain(`${items.length} items`, error))
 }

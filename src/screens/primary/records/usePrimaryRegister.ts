@@ -5,25 +5,13 @@ import { messageOf } from '@/core/errors'
 import { onStoreWrites } from '@/db/changes'
 import { dbGet, dbGetMany } from '@/db/operations'
 import { STORES } from '@/db/schema'
-import { createRegisterList, REGISTER_POLL_MS, SEARCH_PAUSE_MS } from '@/records/registerList'
+import { REGISTER_POLL_MS, SEARCH_PAUSE_MS } from '@/records/registerList'
 import { useWhileShown } from '@/ui/useWhileShown'
-import { capturedAt, filterTest, isNarrowed, NO_FILTERS, traitsOf, type RegisterFilters } from './filters'
-import { countRegister, readDamagedScreenings, readIdbPage, type RegisterCounts } from './localRegister'
-import {
-  entryFromServer,
-  toRegisterEntry,
-  uploadState,
-  type PrimaryRegisterEntry,
-  type ServerItem,
-} from './registerEntry'
-import {
-  fetchServerPage,
-  fetchServerStats,
-  fetchServerTrend,
-  type RegisterStatistics,
-  type TrendDay,
-} from './serverRegister'
-import { writeServerItemsToIdb } from './storedCopies'
+import { isNarrowed, NO_FILTERS, type RegisterFilters } from './filters'
+import { countRegister, type RegisterCounts } from './localRegister'
+import { createPrimaryList, narrowEntries } from './primaryList'
+import { toRegisterEntry, uploadState, type PrimaryRegisterEntry } from './registerEntry'
+import { fetchServerStats, fetchServerTrend, type RegisterStatistics, type TrendDay } from './serverRegister'
 
 const TYPING_PAUSE_MS = 80
 const WRITES_PAUSE_MS = 200
@@ -37,11 +25,6 @@ export function usePrimaryRegister(openDetail: (entry: PrimaryRegisterEntry) => 
   const statistics = shallowRef<RegisterStatistics | null>(null)
   const trend = shallowRef<TrendDay[]>([])
   const poe = () => readSignedInUser().poe_code
-
-  function narrow(entries: readonly PrimaryRegisterEntry[]): PrimaryRegisterEntry[] {
-    const passes = filterTest(filters)
-    return entries.filter((entry) => passes(traitsOf(entry)))
-  }
 
   async function refreshIdbStats(): Promise<void> {
     try {
@@ -60,23 +43,14 @@ export function usePrimaryRegister(openDetail: (entry: PrimaryRegisterEntry) => 
     trend.value = series ?? trend.value
   }
 
-  const register = createRegisterList<PrimaryRegisterEntry, ServerItem>({
-    logName: '[PR]',
-    cursorKey: 'qt_pr_last_server_sync',
+  const register = createPrimaryList(filters, {
     isOnline: () => isOnline.value,
-    readLocalPage: (offset) => readIdbPage(poe(), filters, offset),
-    readDamaged: () => readDamagedScreenings(poe()),
-    fetchPage: (page, changedSince) => fetchServerPage(filters, page, changedSince),
-    storeItems: writeServerItemsToIdb,
-    rowOf: (item, held) => entryFromServer(item as ServerItem & { client_uuid: string }, held),
-    compare: (a, b) => capturedAt(b) - capturedAt(a) || 0,
-    narrow,
     recount: refreshIdbStats,
     onAnswer: (to) => void refreshAnalytics(to === 'list'),
   })
   const list = register.state
 
-  const shownEntries = computed(() => narrow(list.rows))
+  const shownEntries = computed(() => narrowEntries(list.rows, filters))
 
   let typing: ReturnType<typeof setTimeout> | undefined
 
@@ -120,10 +94,9 @@ export function usePrimaryRegister(openDetail: (entry: PrimaryRegisterEntry) => 
     const named = String(route.query.open ?? '').trim()
     if (!named || named === opened) return
     await nextTick()
-    const stored = list.rows.find((entry) => entry.client_uuid === named)
-      ? null
-      : await dbGet(STORES.PRIMARY_SCREENINGS, named).catch(() => null)
-    const entry = list.rows.find((row) => row.client_uuid === named) ?? (stored && toRegisterEntry(stored))
+    const listed = () => list.rows.find(({ client_uuid }) => client_uuid === named)
+    const stored = listed() ? null : await dbGet(STORES.PRIMARY_SCREENINGS, named).catch(() => null)
+    const entry = listed() ?? (stored && toRegisterEntry(stored))
     if (!entry || named === opened) return
     opened = named
     openDetail(entry)
@@ -196,7 +169,6 @@ export function usePrimaryRegister(openDetail: (entry: PrimaryRegisterEntry) => 
     shownEntries,
     reloadRegister,
     loadMore: register.loadMore,
-    refreshIdbStats,
     scanForDamagedRecords: register.scanDamaged,
     patchEntry: register.patchRow,
     clearAllFilters,

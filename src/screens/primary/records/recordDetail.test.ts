@@ -1,0 +1,38 @@
+import { expect, it } from 'vitest'
+import { dbGetAll, dbPut } from '@/db/operations'
+import type { ReferralNotification } from '@/db/recordTypes'
+import { detailOf, keepAnswer, withAnswer } from './recordDetail'
+import { toRegisterEntry, type StoredScreening } from './registerEntry'
+
+const NOTIFICATION = {
+  client_uuid: 'n1',
+  status: 'IN_PROGRESS',
+  priority: 'HIGH',
+  opened_at: '2026-03-01 10:00:00',
+}
+
+it('makes no referral of the few fields that an answer carries', async () => {
+  await keepAnswer('u1', { notification: NOTIFICATION })
+  expect(await dbGetAll('notifications')).toEqual([])
+})
+
+it.each([
+  ['OPEN', 'IN_PROGRESS'],
+  ['CLOSED', 'CLOSED'],
+])('moves a stored referral on from %s to %s, never back', async (status, becomes) => {
+  const stored = { client_uuid: 'n1', status, reason_text: 'Fever' } as ReferralNotification
+  await dbPut('notifications', stored)
+  await keepAnswer('u1', { notification: NOTIFICATION })
+  expect(await dbGetAll('notifications')).toMatchObject([{ status: becomes, reason_text: 'Fever' }])
+})
+
+it('shows the answer, but the upload as this device knows it', () => {
+  const record = { client_uuid: 'u1', id: 7, sync_status: 'UNSYNCED', gender: 'MALE' } as StoredScreening
+  const shown = withAnswer(detailOf(toRegisterEntry(record)), {
+    record_version: 5,
+    can_void: true,
+    notification: NOTIFICATION,
+  })
+  expect(shown).toMatchObject({ gender: 'MALE', can_void: true, sync_status: 'UNSYNCED', record_version: 5 })
+  expect(shown.notification).toBe(NOTIFICATION)
+})

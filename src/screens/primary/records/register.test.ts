@@ -1,0 +1,260 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { startServer, type RunningServer } from '../../../../server/app'
+import { screeningsOf, storeScreening } from '../../../../server/records/screenings'
+import { dbDelete, dbGet, dbGetAll, dbPut, dbPutBatch } from '@/db/operations'
+import type { PrimaryScreening } from '@/db/recordTypes'
+import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
+import { buildScreening, voidScreening } from '@/records/primaryScreening'
+import { isUpToDate } from '@/sync/recordState'
+import { NO_FILTERS, type RegisterFilters } from './filters'
+import { countRegister } from './localRegister'
+import { createPrimaryList } from './primaryList'
+import { uploadScreening, voidOnServer } from './recordUploads'
+
+const STORE = 'primary_screenings'
+const CURSOR = 'qt_pr_last_server_sync'
+const officer = { id: 5, role_key: 'POE_PRIMARY', country_code: 'QL', poe_code: 'QL-ORVANECI-001' }
+const NOON = Date.UTC(2026, 2, 10, 12)
+
+const kept = new Map<string, string>()
+let signedIn: object = officer
+let dataDir: string
+let server: RunningServer
+const controls = () => server.controls!
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: NOON })
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  dataDir = mkdtempSync(join(tmpdir(), 'register-'))
+  server = await startServer({ dataDir, testControls: true })
+  signedIn = officer
+  kept.clear()
+  vi.stubGlobal('SERVER_URL', `${server.address}/api`)
+  vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify(signedIn) })
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => kept.set(key, text),
+  })
+  for (const { client_uuid } of await dbGetAll(STORE)) await dbDelete(STORE, client_uuid)
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  await server.close()
+  rmSync(dataDir, { recursive: true })
+})
+
+/** Captured so many minutes before noon. */
+function screening(minutes: number, fields: Partial<PrimaryScreening> = {}): PrimaryScreening {
+  const captured_at = new Date(NOON - minutes * 60_000).toISOString().slice(0, 19).replace('T', ' ')
+  const values = {
+    direction: 'ENTRY',
+    gender: 'MALE',
+    temperature: '',
+    symptomsPresent: false,
+    signs: [],
+  } as const
+  return { ...buildScreening(officer, { ...values, name: `Traveller ${minutes}` }), captured_at, ...fields }
+}
+
+/** Sent by another device, without this one knowing. */
+function onServer(...records: PrimaryScreening[]): void {
+  for (const record of records) storeScreening(server.database, buildPrimaryScreeningPayload(record))
+}
+
+function register(chosen: Partial<RegisterFilters> = {}) {
+  const filters: RegisterFilters = { ...NO_FILTERS, from: '', to: '', ...chosen }
+  const list = createPrimaryList(filters, { isOnline: () => true, recount: async () => {} })
+  return Object.assign(list, { filters, names: () => list.state.rows.map((row) => row.traveler_full_name) })
+}
+
+const letMinutesPass = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000)
+const countNow = () => countRegister(officer.poe_code, () => [])
+const range = (from: number, to: number) => Array.from({ length: to - from }, (_, at) => from + at)
+
+describe('the list', () => {
+  it('shows the device first, then merges what other devices captured', async () => {
+    const own = screening(2)
+    await dbPut(STORE, own)
+    await dbPut(STORE, screening(3, { poe_code: 'QL-AMBREL-001' }))
+    onServer(screening(1))
+    controls().disturb({ path: '/primary-records', delayMs: 200 })
+    const list = register()
+    const loaded = list.reload()
+    await vi.waitFor(() => expect(list.names()).toEqual(['Traveller 2']))
+    await loaded
+    expect(list.names()).toEqual(['Traveller 1', 'Traveller 2'])
+    expect(await countNow()).toMatchObject({ total: 2, pending: 1, completed: 2 })
+  })
+
+  it('keeps the page of the device whatever the server answers', async () => {
+    await dbPut(STORE, screening(1))
+    for (const answer of [{ status: 500 }, { body: '<h1>Log in</h1>' }, { body: { success: false } }]) {
+      controls().disturb({ path: '/primary-records', ...answer })
+      const list = register()
+      await list.reload()
+      expect(list.names()).toEqual(['Traveller 1'])
+      expect(list.state).toMatchObject({ loading: false, moreOnServer: true })
+    }
+    expect(kept.has(CURSOR)).toBe(false)
+  })
+
+  it('finds under a filter what lies beyond the newest records', async () => {
+    await dbPutBatch(
+      STORE,
+      range(0, 350).map((minutes) => screening(minutes)),
+    )
+    await dbPut(STORE, screening(900, { record_status: 'VOIDED' }))
+    const list = register({ record_status: 'VOIDED' })
+    await list.reload()
+    expect(list.names()).toEqual(['Traveller 900'])
+    Object.assign(list.filters, { record_status: null, search: 'traveller 34' })
+    await list.reload()
+    expect(list.names()).toHaveLength(11)
+  })
+
+  it('goes on page by page up to its cap, and each time with something new', async () => {
+    const stored = range(0, 120).map((minutes) => screening(minutes))
+    await dbPutBatch(STORE, stored)
+    onServer(...stored, ...range(120, 330).map((minutes) => screening(minutes)))
+    const list = register()
+    await list.reload()
+    const lengths = [list.state.rows.length]
+    for (let taps = 0; taps < 4; taps += 1) {
+      await list.loadMore()
+      lengths.push(list.state.rows.length)
+    }
+    expect(lengths).toEqual([100, 120, 200, 300, 300])
+    expect(list.names().slice(-1)).toEqual(['Traveller 299'])
+  })
+
+  it('belongs to the reload that started last', async () => {
+    onServer(screening(1), screening(2, { gender: 'FEMALE' }))
+    controls().disturb({ path: '/primary-records', delayMs: 300 })
+    const list = register()
+    const slow = list.reload()
+    list.filters.gender = 'FEMALE'
+    await list.reload()
+    await slow
+    expect(list.names()).toEqual(['Traveller 2'])
+  })
+})
+
+describe('a pull of changes', () => {
+  it('takes every page of them, whatever the filters, and then only what is newer', async () => {
+    const list = register({ gender: 'FEMALE' })
+    await list.reload()
+    letMinutesPass(10)
+    onServer(...range(0, 230).map((minutes) => screening(minutes)))
+    letMinutesPass(10)
+    await list.pullNow()
+    expect((await countNow()).total).toBe(230)
+    expect(list.names()).toEqual([])
+    controls().reset()
+    letMinutesPass(1)
+    await list.pullNow()
+    expect(controls().requests('/primary-records')).toHaveLength(1)
+    expect(kept.get(CURSOR)).toBe('2026-03-10 12:20:00')
+  })
+
+  it('goes on where it broke off', async () => {
+    kept.set(CURSOR, '2026-03-10 11:00:00')
+    onServer(...range(0, 230).map((minutes) => screening(minutes)))
+    const list = register()
+    controls().disturb({ path: '/primary-records', delayMs: 1 })
+    controls().disturb({ path: '/primary-records', status: 503 })
+    await list.pullNow()
+    expect(kept.get(CURSOR)).toBe('2026-03-10 11:00:00')
+    letMinutesPass(5)
+    await list.pullNow()
+    expect(
+      controls()
+        .requests('/primary-records')
+        .map(({ query }) => query.page),
+    ).toEqual(['1', '2', '2', '3'])
+    expect((await countNow()).total).toBe(230)
+    expect(kept.get(CURSOR)).toBe('2026-03-10 12:00:00')
+  })
+})
+
+describe('an upload', () => {
+  const stored = async (record: PrimaryScreening) => (await dbGet(STORE, record.client_uuid))!
+  const arrived = () => [...screeningsOf(server.database).all()]
+
+  it('carries everything, under the name of the officer who captured it', async () => {
+    const record = screening(1, { quick_symptoms_json: '["cardinal:cough"]', created_by_user_id: 6 })
+    await dbPut(STORE, record)
+    expect(await uploadScreening(record.client_uuid)).toMatchObject({ failure: null })
+    expect(arrived()).toMatchObject([{ quick_symptoms_json: '["cardinal:cough"]', captured_by_user_id: 6 }])
+    const now = await stored(record)
+    expect(now).toMatchObject({ id: arrived()[0]!.id, sync_status: 'SYNCED', record_version: 2 })
+    expect(isUpToDate(now)).toBe(true)
+  })
+
+  const REFUSALS: [string, object, failure: string, error: string][] = [
+    [
+      'a refusal',
+      { status: 422, body: { message: 'The gender is missing.' } },
+      'Sync failed: The gender is missing.',
+      'The gender is missing.',
+    ],
+    [
+      'a refusal that looks like a success',
+      { body: { success: false, message: 'Closed' } },
+      'Sync failed: Closed',
+      'Closed',
+    ],
+    [
+      'a page in place of an answer',
+      { body: '<h1>Log in</h1>' },
+      'Sync failed: Unreadable answer (HTTP 200)',
+      'Unreadable answer (HTTP 200)',
+    ],
+    ['a silent server error', { status: 500, body: {} }, 'Sync failed: HTTP 500', 'HTTP 500'],
+    ['a lost connection', { drop: 'before' }, 'Sync error: Network error', 'Network error'],
+  ]
+  it.each(REFUSALS)('tells of %s and counts it', async (_name, answer, failure, last_sync_error) => {
+    const record = screening(1)
+    await dbPut(STORE, record)
+    controls().disturb({ path: '/primary-screenings', ...answer })
+    expect((await uploadScreening(record.client_uuid)).failure).toBe(failure)
+    expect(await stored(record)).toMatchObject({
+      sync_status: 'FAILED',
+      sync_attempt_count: 1,
+      last_sync_error,
+      record_version: 1,
+    })
+  })
+
+  it.each([
+    ['accepted', {}],
+    ['refused', { status: 422 }],
+  ])('leaves a void that came while it was %s to be sent', async (_name, answer) => {
+    const record = screening(1)
+    await dbPut(STORE, record)
+    controls().disturb({ path: '/primary-screenings', delayMs: 100, ...answer })
+    const uploading = uploadScreening(record.client_uuid)
+    await vi.waitFor(() => expect(controls().requests('/primary-screenings')).toHaveLength(1))
+    await voidScreening(record.client_uuid, 'Captured twice')
+    await uploading
+    expect(await stored(record)).toMatchObject({ record_status: 'VOIDED', sync_status: 'UNSYNCED' })
+    await uploadScreening(record.client_uuid)
+    expect(arrived()).toMatchObject([{ record_status: 'VOIDED', void_reason: 'Captured twice' }])
+    expect((await stored(record)).sync_status).toBe('SYNCED')
+  })
+
+  it('voids on the server first, and only then here', async () => {
+    const record = screening(1)
+    await dbPut(STORE, record)
+    await uploadScreening(record.client_uuid)
+    const { id } = await stored(record)
+    controls().disturb({ path: '/void', body: { success: false, message: 'A case is open.' } })
+    expect(await voidOnServer(record.client_uuid, id!, 'Captured twice')).toBe('A case is open.')
+    expect((await stored(record)).record_status).toBe('COMPLETED')
+    expect(await voidOnServer(record.client_uuid, id!, 'Captured twice')).toBeNull()
+    expect(await stored(record)).toMatchObject({ record_status: 'VOIDED', void_reason: 'Captured twice' })
+    expect(isUpToDate(await stored(record))).toBe(true)
+  })
+})
