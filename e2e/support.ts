@@ -17,6 +17,7 @@ export async function openAs(page: Page, username: string, address = '/home'): P
   await page.addInitScript(() => {
     localStorage.setItem('poe.nonios_hint_dismissed_at', String(Date.now()))
     localStorage.setItem('cap.tour.seen_version', '2026.04.24-wave1')
+    localStorage.setItem('tour.seen.primary.scan-intro', '1')
   })
   await page.goto('/')
   await signIn(page, username)

@@ -182,7 +182,7 @@ export async function voidScreening(clientUuid: string, reason: string): Promise
     const screening = await transaction.get(STORES.PRIMARY_SCREENINGS, clientUuid)
     if (!screening) return false
     const now = nowTimestamp()
-    void transaction.put(STORES.PRIMARY_SCREENINGS, {
+    transaction.put(STORES.PRIMARY_SCREENINGS, {
       ...screening,
       record_status: 'VOIDED',
       void_reason,
@@ -195,7 +195,7 @@ export async function voidScreening(clientUuid: string, reason: string): Promise
     for (const key of keys) {
       const referral = await transaction.get(STORES.NOTIFICATIONS, key)
       if (!referral || referral.status === 'CLOSED') continue
-      void transaction.put(STORES.NOTIFICATIONS, {
+      transaction.put(STORES.NOTIFICATIONS, {
         ...referral,
         status: 'CLOSED',
         closed_at: now,

@@ -118,9 +118,6 @@ it('carries a void that was made while the screening was on its way', async () =
   await vi.waitFor(() => expect(posts()).toBe(1))
   await voidScreening(client_uuid, 'Entered twice by mistake')
   await sending
-  expect(await stored(client_uuid)).toMatchObject({ record_status: 'VOIDED', sync_status: 'UNSYNCED' })
-
-  await uploads.manualSync()
   expect(await stored(client_uuid)).toMatchObject({ record_status: 'VOIDED', sync_status: 'SYNCED' })
   const onServer = [...server.database.table<{ id: number; client_uuid: string }>('screenings').all()]
   expect(onServer.find((each) => each.client_uuid === client_uuid)).toMatchObject({ record_status: 'VOIDED' })

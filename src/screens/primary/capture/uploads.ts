@@ -80,8 +80,7 @@ export function createUploads(notices: UploadNotices) {
       // First the referral: a page that is closed now sends the screening again and misses nothing.
       await linkServerReferral(sent, result.body.data?.notification?.id)
       await markSynced(STORE, sent, { id: serverId })
-      if (!(await countChange(clientUuid))) scheduleUploadRetry()
-      return true
+      return (await countChange(clientUuid)) || postPrimaryScreening(clientUuid)
     }
 
     const message = result.body?.message
