@@ -122,6 +122,79 @@ const countReads = () => {
 const reads = (page: Page) =>
   page.evaluate(() => (window as unknown as { benchReads: { reads: number } }).benchReads.reads)
 
+/** The time until an element changes, as the page itself measures it from the press of a button. */
+const pressUntil = (page: Page, button: string, changed: string) =>
+  page.evaluate(
+    ([press, watched]) =>
+      new Promise<number>((resolve) => {
+        const text = () => [...document.querySelectorAll(watched!)].map((each) => each.textContent).join()
+        const before = text()
+        const begun = performance.now()
+        new MutationObserver((_changes, observer) => {
+          if (text() === before) return
+          observer.disconnect()
+          resolve(performance.now() - begun)
+        }).observe(document.body, { childList: true, subtree: true, characterData: true })
+        document.querySelector<HTMLElement>(press!)!.click()
+      }),
+    [button, changed],
+  )
+
+/** What a capture costs at least: one record written, and the five figures counted by index. */
+const bareDatabase = (page: Page) =>
+  page.evaluate(async () => {
+    const done = (request: IDBRequest) =>
+      new Promise<void>((resolve, reject) => {
+        request.addEventListener('success', () => resolve())
+        request.addEventListener('error', () => reject(request.error))
+      })
+    const opening = indexedDB.open('poe_offline_db')
+    await done(opening)
+    const db = opening.result
+    const begun = performance.now()
+    const writing = db.transaction('primary_screenings', 'readwrite').objectStore('primary_screenings')
+    await done(writing.put({ client_uuid: crypto.randomUUID(), captured_at: '2000-01-01 00:00:00' }))
+    const written = performance.now()
+    const today = IDBKeyRange.lowerBound(new Date().toISOString().slice(0, 10))
+    const store = db.transaction('primary_screenings').objectStore('primary_screenings')
+    await Promise.all([
+      done(store.index('captured_at').getAll(today)),
+      done(store.index('sync_status').count('UNSYNCED')),
+      done(store.index('sync_status').count('FAILED')),
+    ])
+    const counted = performance.now()
+    db.close()
+    return { write: written - begun, count: counted - written }
+  })
+
+async function measureCapture(page: Page): Promise<void> {
+  const cards: number[] = []
+  const figures: number[] = []
+  const bare = []
+  for (let round = 0; round < 7; round += 1) {
+    await page.goto('/PrimaryScreening')
+    await page.getByRole('radio', { name: 'Entry' }).click()
+    await page.getByRole('radio', { name: 'Female' }).click()
+    await page.getByRole('radio', { name: 'No symptoms' }).click()
+    await page.waitForTimeout(1000)
+    const [card, figure] = await Promise.all([
+      pressUntil(page, '[aria-label="Capture record"]', '.result'),
+      pressUntil(page, 'body', '.figures b'),
+    ])
+    cards.push(card)
+    figures.push(figure - card)
+    bare.push(await bareDatabase(page))
+  }
+  const write = median(bare.map((each) => each.write))
+  const count = median(bare.map((each) => each.count))
+  console.log(
+    `tap on save to the result card   ${ms(median(cards))} (at most 150; the bare write ${ms(write)})`,
+  )
+  console.log(
+    `then the five figures            ${ms(median(figures))} (at most 100; the bare counts ${ms(count)})`,
+  )
+}
+
 export async function benchBrowser(): Promise<void> {
   const dataDir = mkdtempSync(join(tmpdir(), 'port-health-bench-'))
   const server = await startServer({ port: 0, dataDir })
@@ -129,6 +202,8 @@ export async function benchBrowser(): Promise<void> {
   const browser = await chromium.launch({ executablePath: process.env.CHROMIUM_PATH || '/usr/bin/chromium' })
   try {
     const context = await browser.newContext({ viewport: { width: 390, height: 844 }, baseURL: address })
+    // The runner's compiler names functions through this helper, in the page too.
+    await context.addInitScript('globalThis.__name = (each) => each')
     const page = await context.newPage()
     const bytes = await firstDownload(page, address)
     console.log(`script before the first screen   ${(bytes / 1024).toFixed(0)} KB compressed (at most 450)`)
@@ -147,6 +222,7 @@ export async function benchBrowser(): Promise<void> {
     console.log(
       `reads while nothing happens      ${(await reads(page)) - before} in ${IDLE_MS / 1000} s with ${STORED} screenings (none)`,
     )
+    await measureCapture(page)
   } finally {
     await browser.close()
     await server.close()
