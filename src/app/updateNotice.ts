@@ -1,7 +1,7 @@
 import { ref, watch } from 'vue'
 import { readText, writeText } from '@/core/storage'
 import { useOtaUpdate } from '@/services/updates/otaUpdate'
-import { t } from '@/i18n/displayLanguage'
+import { t, tWith } from '@/i18n/displayLanguage'
 
 const DISMISSED_KEY = 'ql_poe_ota_banner_dismissed_at'
 const DISMISSAL_MS = 24 * 60 * 60_000
@@ -13,8 +13,6 @@ export interface UpdateNotice {
   message: string
   button?: { label: string; run: () => Promise<unknown> }
 }
-
-const withVersion = (phrase: string, version: string) => t(phrase).replace('{version}', version)
 
 /** What the officer should know about an update now, or null. */
 export function updateNotice(ota = useOtaUpdate()): UpdateNotice | null {
@@ -34,7 +32,7 @@ export function updateNotice(ota = useOtaUpdate()): UpdateNotice | null {
       icon: '⬆️',
       title: t('Update ready'),
       message: version
-        ? withVersion('Version {version} downloaded. Tap to apply.', version)
+        ? tWith('Version {version} downloaded. Tap to apply.', { version })
         : t('A new version is downloaded.'),
       button: { label: t('Apply now'), run: ota.applyDownloadedNow },
     }
@@ -55,7 +53,7 @@ function downloadText(ota: ReturnType<typeof useOtaUpdate>, version: string | un
       ? `${t('Downloading')} ${Math.round(ota.downloadPct.value)}%`
       : t('Downloading…')
   return version
-    ? withVersion('Version {version} found — downloading in the background…', version)
+    ? tWith('Version {version} found — downloading in the background…', { version })
     : t('A new version is downloading…')
 }
 

@@ -83,6 +83,19 @@ describe('a phrase', () => {
     expect(later.t('Gate')).toBe('Porte')
   })
 
+  it('keeps its values also when a translation lost their place', async () => {
+    const { tWith, setLang } = await start()
+    setLang('fr')
+    answers.fr = [{ translatedText: 'Porte {gate} ouverte' }, { translatedText: 'Pont {pont} ouvert' }]
+    const texts = () => [
+      tWith('Gate {gate} open', { gate: 'A$&' }),
+      tWith('Bridge {bridge} open', { bridge: 2 }),
+    ]
+    expect(texts()).toEqual(['Gate A$& open', 'Bridge 2 open'])
+    await vi.advanceTimersByTimeAsync(400)
+    expect(texts()).toEqual(['Porte A$& ouverte', 'Bridge 2 open'])
+  })
+
   it('never leaves the device where no service is named', async () => {
     settings.translationServer = ''
     const { lookupOnlineTranslation } = await start()

@@ -37,6 +37,20 @@ export function t(phrase: string | null | undefined, fallback?: string | null): 
   return translation && translation !== phrase ? translation : fallback || phrase
 }
 
+/**
+ * `t` for a phrase with values in it: "Version {version} found". Where a translation by machine has lost
+ * the place of one, the English phrase serves.
+ */
+export function tWith(phrase: string, values: Record<string, string | number>): string {
+  const places = Object.keys(values).filter((name) => phrase.includes(`{${name}}`))
+  const translation = t(phrase)
+  const isWhole = places.every((name) => translation.includes(`{${name}}`))
+  return places.reduce(
+    (text, name) => text.replace(`{${name}}`, () => String(values[name])),
+    isWhole ? translation : phrase,
+  )
+}
+
 export const useDisplayLanguage = () => ({
   t,
   setLang,

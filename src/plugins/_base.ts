@@ -1,5 +1,4 @@
 import { messageOf } from '@/core/errors'
-import { readText } from '@/core/storage'
 import { CAPABILITY_KEYS, isEnabled, type CapabilityKey } from './capabilities'
 import { isNative } from './platform'
 
@@ -39,11 +38,6 @@ export interface PluginSandbox<Module> {
   isAvailable(): Promise<boolean>
   isNativeSupported(): Promise<boolean>
   breakerState(): { tripped: boolean; resumesAt: number | null }
-}
-
-function areDownloadsFrozen(): boolean {
-  const stored = readText(CAPABILITY_KEYS.TAVRIN_FROZEN)
-  return stored === '1' || stored === 'true'
 }
 
 /**
@@ -89,7 +83,8 @@ export function makePluginSandbox<Module>({
   const isPaused = () => Date.now() < resumesAt
 
   function isGateOpen(): boolean {
-    if (tavrin && (!isEnabled(CAPABILITY_KEYS.TAVRIN_MASTER) || areDownloadsFrozen())) return false
+    const { TAVRIN_MASTER, TAVRIN_FROZEN } = CAPABILITY_KEYS
+    if (tavrin && (!isEnabled(TAVRIN_MASTER) || isEnabled(TAVRIN_FROZEN))) return false
     return !settingsKey || Boolean(isEnabled(settingsKey))
   }
 

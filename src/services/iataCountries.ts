@@ -1,9 +1,9 @@
-/** Airports that travellers commonly come from, by country. The deployment's own country comes first. */
+/** Airports that travellers commonly come from, by country. Those where the system is deployed come first. */
 const AIRPORTS: Readonly<Record<string, string>> = {
   QL: 'QQA QQB QQC',
-  ZM: 'LUN NLA',
-  MZ: 'MPM BEW',
-  TZ: 'DAR JRO',
+  QB: 'QQD QQE',
+  QH: 'QQF QQG',
+  QT: 'QQH QQJ',
 
   AO: 'LAD',
   CD: 'FIH FBM',

@@ -2,7 +2,7 @@ import { messageOf } from '@/core/errors'
 import { classifyOcrFailure, extractDocument, type ExtractedDocument } from './extractDocument'
 import { _enhanceVariant, type CopyVariant } from './photoCopies'
 import type { Progress } from './progress'
-import { recognizeJpeg, recognizePhoto, type Recognition } from './recognizer'
+import { isRecognizerPaused, recognizeJpeg, recognizePhoto, type Recognition } from './recognizer'
 
 const SCAN_VARIANTS = [
   { id: 'native', label: 'native scan' },
@@ -33,10 +33,11 @@ export interface SweepResult {
   passes: number
 }
 
-const MISSING_RECOGNISER = new Map([
-  ['not-native', 'ocr-not-available'],
-  ['unbundled', 'unbundled'],
-])
+/** Why another pass or photo can't help either, if so. A single failed pass says nothing of the next. */
+function reasonToStop(failure: string): string | null {
+  if (failure === 'unbundled') return failure
+  return isRecognizerPaused() ? 'ocr-not-available' : null
+}
 
 type Recognise = (rotation: number) => Promise<Recognition>
 
@@ -77,8 +78,8 @@ export async function runOcrSweep(photo: Photo, progress: Progress): Promise<Swe
       result.text = recognition.ok ? recognition.text : ''
 
       if (!recognition.ok) {
-        const missing = MISSING_RECOGNISER.get(recognition.reason)
-        if (missing) return { ...result, reason: missing, isHopeless: true }
+        const reason = reasonToStop(recognition.reason)
+        if (reason) return { ...result, reason, isHopeless: true }
         continue
       }
       if (!recognition.text && !lines) {

@@ -76,6 +76,9 @@ export async function recognizeJpeg(bytes: string, rotation: number): Promise<Re
   }, NOT_NATIVE)
 }
 
+/** After failures in a row the gateway leaves the recogniser alone for some minutes. */
+export const isRecognizerPaused = (): boolean => service.breakerState().tripped
+
 /** A recogniser that can't say whether it is available gets its chance. */
 export const isRecognizerAvailable = (): Promise<boolean> =>
   service.run(

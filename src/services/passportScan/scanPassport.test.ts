@@ -74,6 +74,13 @@ it.each([
   })
 })
 
+it('goes on to the copies when the photo itself is too much for the recogniser', async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  recogniser.recognizeImage.mockRejectedValue(new Error('out of memory'))
+  recogniser.recognizeBytes.mockResolvedValue(recognised(ZONE))
+  expect(await scanPassport()).toMatchObject({ ok: true, variant: 'crop-bottom' })
+})
+
 it('asks for four photos, each with advice on what was wrong with the last', async () => {
   expect(await scanPassport()).toMatchObject({
     reason: 'all-attempts-failed',

@@ -145,7 +145,7 @@ export const init = (): Promise<void> =>
     console.debug('[ota] initialisation failed:', messageOf(error)),
   ))
 
-/** Called once by the start-up, before anything else. */
+/** Called once by the start-up. */
 export function startOtaUpdates(): void {
   restoreOtaState()
   void init()
