@@ -23,7 +23,7 @@ export function installPackages() {
   if (changedAt(inRoot('node_modules', '.package-lock.json')) >= changedAt(inRoot('package-lock.json')))
     return
   console.log('Installing packages …')
-  if (!run('npm', ['ci', '--no-fund', '--no-audit'])) process.exit(1)
+  if (!run('npm', ['ci', '--no-fund', '--no-audit', '--loglevel=error'])) process.exit(1)
 }
 
 const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
