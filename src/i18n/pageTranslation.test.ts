@@ -27,12 +27,20 @@ it.each([
   ['en', 'en', 'en'],
   ['', 'en', 'en'],
 ])('switches the page to %j by a reload', (lang, current, stored) => {
+  settings.pageTranslationScript = 'https://widget.test/element.js'
   installPageTranslation()
   document.cookie = 'googtrans=/en/pt; path=/'
   globalThis.__POE_TRANSLATE_TO__!(lang)
   expect(globalThis.__POE_GET_CURRENT_LANG__!()).toBe(current)
   expect(localStorage.getItem('qb_poe_lang_v1')).toBe(stored)
   expect(reload).toHaveBeenCalledOnce()
+})
+
+it('does not reload a page that no widget translates', () => {
+  installPageTranslation()
+  globalThis.__POE_TRANSLATE_TO__!('fr')
+  globalThis.__POE_TRANSLATE_TO__!('en')
+  expect(reload).not.toHaveBeenCalled()
 })
 
 it('drops the choice of an earlier build once', () => {

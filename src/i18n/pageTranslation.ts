@@ -50,12 +50,27 @@ function readGoogTrans(): string {
   }
 }
 
+function widgetAddress(): string | null {
+  try {
+    const address = new URL(deployment.pageTranslationScript)
+    address.searchParams.set('cb', CALLBACK)
+    return address.protocol === 'https:' ? address.href : null
+  } catch {
+    return null
+  }
+}
+
+/** Only the widget needs it: without one, a reload would cost the officer what is typed and change nothing. */
+function reloadForWidget() {
+  if (widgetAddress()) location.reload()
+}
+
 function resetTranslation() {
   setCookie('')
   writeText(LANG_KEY, 'en')
   if (location.hash.includes(COOKIE))
     history.replaceState(history.state, '', location.pathname + location.search)
-  location.reload()
+  reloadForWidget()
 }
 
 function translateTo(lang: string) {
@@ -63,7 +78,7 @@ function translateTo(lang: string) {
   if (!code || code === 'en') return resetTranslation()
   setCookie(`/en/${code}`)
   writeText(LANG_KEY, lang)
-  location.reload()
+  reloadForWidget()
 }
 
 /** Devices may still carry the choice of an earlier build. */
@@ -81,16 +96,6 @@ function createWidget() {
     globalThis.__POE_GT_READY = Boolean(new TranslateElement(options, HOST_ID))
   } catch (error) {
     console.debug('[gt] init failed:', (error as Error).message)
-  }
-}
-
-function widgetAddress(): string | null {
-  try {
-    const address = new URL(deployment.pageTranslationScript)
-    address.searchParams.set('cb', CALLBACK)
-    return address.protocol === 'https:' ? address.href : null
-  } catch {
-    return null
   }
 }
 
