@@ -20,27 +20,48 @@ const PERMISSION_FLAGS = [
 export type PermissionFlag = (typeof PERMISSION_FLAGS)[number]
 export type PermissionFlags = Record<PermissionFlag, boolean>
 
-/** One digit a flag, in the order above. */
-const ROLE_FLAG_ROWS: Readonly<Record<Role, string>> = {
-  POE_PRIMARY: '10001000001',
-  POE_SECONDARY: '01001000011',
-  POE_DATA_OFFICER: '11101000011',
-  POE_ADMIN: '11111000111',
-  DISTRICT_SUPERVISOR: '11111100111',
-  PHEOC_OFFICER: '11111110111',
-  NATIONAL_ADMIN: '11111111111',
-  SCREENER: '10001000001',
+// Each row of officers may do what the one before may, and more.
+const SCREENING: readonly PermissionFlag[] = [
+  'can_do_primary_screening',
+  'can_view_all_poe_data',
+  'can_close_notifications',
+]
+const REPORTING: readonly PermissionFlag[] = [
+  ...SCREENING,
+  'can_do_secondary_screening',
+  'can_submit_aggregated',
+  'can_acknowledge_alerts',
+]
+const MANAGING: readonly PermissionFlag[] = [...REPORTING, 'can_manage_users', 'can_manage_poes']
+const DISTRICT: readonly PermissionFlag[] = [...MANAGING, 'can_view_district_data']
+const PROVINCE: readonly PermissionFlag[] = [...DISTRICT, 'can_view_province_data']
+
+const FLAGS_SET: Readonly<Record<Role, readonly PermissionFlag[]>> = {
+  SCREENER: SCREENING,
+  POE_PRIMARY: SCREENING,
+  POE_SECONDARY: [
+    'can_do_secondary_screening',
+    'can_view_all_poe_data',
+    'can_acknowledge_alerts',
+    'can_close_notifications',
+  ],
+  POE_DATA_OFFICER: REPORTING,
+  POE_ADMIN: MANAGING,
+  DISTRICT_SUPERVISOR: DISTRICT,
+  PHEOC_OFFICER: PROVINCE,
+  NATIONAL_ADMIN: [...PROVINCE, 'can_view_national_data'],
 }
 
 export function permissionFlagsForRole(role: unknown): PermissionFlags {
-  const row = isKnownRole(role) ? ROLE_FLAG_ROWS[role] : ''
-  return Object.fromEntries(PERMISSION_FLAGS.map((flag, at) => [flag, row[at] === '1'])) as PermissionFlags
+  const set = isKnownRole(role) ? FLAGS_SET[role] : []
+  return Object.fromEntries(PERMISSION_FLAGS.map((flag) => [flag, set.includes(flag)])) as PermissionFlags
 }
 
 export const ROLE_PERMISSION_FLAGS: Readonly<Record<Role, PermissionFlags>> = Object.freeze(
-  Object.fromEntries(
-    Object.keys(ROLE_FLAG_ROWS).map((role) => [role, permissionFlagsForRole(role)]),
-  ) as Record<Role, PermissionFlags>,
+  Object.fromEntries(Object.keys(FLAGS_SET).map((role) => [role, permissionFlagsForRole(role)])) as Record<
+    Role,
+    PermissionFlags
+  >,
 )
 
 /** The server's user record as received, with what the sign-in adds. */
@@ -72,6 +93,13 @@ export function readSignedInUser(): Partial<SessionRecord> {
   return stored !== null && typeof stored === 'object' && !Array.isArray(stored) ? stored : {}
 }
 
+/**
+ * Whether figures kept on this device were counted for the officer who is signed in now: phones go from
+ * hand to hand. Figures without a name on them may be anyone's.
+ */
+export const isForSignedInUser = ({ user_id }: { user_id?: unknown }): boolean =>
+  user_id === undefined || user_id === readSignedInUser().id
+
 /** Ties a session and the offline credentials to the server they came from. */
 export const currentServerKey = (): string => serverBase().toLowerCase() || 'unknown'
 
@@ -83,7 +111,7 @@ const isComplete = (record: Partial<SessionRecord>): record is SessionRecord =>
 
 /** Whether somebody is signed in with a record that a reload would keep. */
 export const hasValidSession = (record: Partial<SessionRecord> = readSignedInUser()): boolean =>
-  isComplete(record) && (record._server_key === undefined || record._server_key === currentServerKey())
+  isComplete(record) && (typeof record._server_key !== 'string' || record._server_key === currentServerKey())
 
 /** The session that survives a reload of the page, or null after clearing an unusable one. */
 export function restoreSession(): SessionRecord | null {

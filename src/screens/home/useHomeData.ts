@@ -1,6 +1,6 @@
 import { onIonViewDidEnter } from '@ionic/vue'
 import { onMounted, onUnmounted, reactive } from 'vue'
-import { readSignedInUser, type SessionRecord } from '@/access/session'
+import { isForSignedInUser, readSignedInUser, type SessionRecord } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { requestJson } from '@/core/http'
 import { readJson, writeJson } from '@/core/storage'
@@ -15,15 +15,17 @@ interface CacheEntry<T> {
   ts: number
   ttl: number
   d: T
+  /** Whose figures these are. */
+  user_id?: number
 }
 
 function readCached<T>({ key }: { key: string }): T | null {
   const entry = readJson<Partial<CacheEntry<T>> | null>(key)
-  if (!entry || !(Date.now() - Number(entry.ts) <= Number(entry.ttl))) return null
-  return entry.d ?? null
+  const isFresh = entry && Date.now() - Number(entry.ts) <= Number(entry.ttl)
+  return isFresh && isForSignedInUser(entry) ? (entry.d ?? null) : null
 }
 const writeCached = ({ key, ttl }: { key: string; ttl: number }, d: unknown) =>
-  writeJson(key, { ts: Date.now(), ttl, d })
+  writeJson(key, { ts: Date.now(), ttl, d, user_id: readSignedInUser().id })
 
 /** The answer's data for the signed-in user, or null whatever went wrong. */
 async function ask<T>(path: string): Promise<T | null> {
@@ -33,7 +35,9 @@ async function ask<T>(path: string): Promise<T | null> {
     query: { user_id: id },
     timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
   })
-  return ok && body?.success === true ? (body.data ?? null) : null
+  // Somebody else may have signed in meanwhile.
+  const isWanted = ok && body?.success === true && readSignedInUser().id === id
+  return isWanted ? (body.data ?? null) : null
 }
 
 /** What the home screen shows, kept fresh while the screen exists. */

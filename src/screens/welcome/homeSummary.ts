@@ -1,3 +1,4 @@
+import { isForSignedInUser } from '@/access/session'
 import { readJson } from '@/core/storage'
 
 const SUMMARY_KEY = 'cmd_summary_v3'
@@ -14,10 +15,10 @@ export interface SummaryCounts {
 type Group = Record<string, unknown> | null | undefined
 type Summary = Record<string, Group>
 
-/** The figures that the home screen fetched last, however old. Without any, all are 0. */
+/** The figures that the home screen fetched last for this officer, however old. Without any, all are 0. */
 export function readHomeSummary(): SummaryCounts {
   const stored = readJson<{ d?: Summary } & Summary>(SUMMARY_KEY)
-  const summary: Summary = stored?.d ?? stored ?? {}
+  const summary: Summary = stored && isForSignedInUser(stored) ? (stored.d ?? stored) : {}
   const count = (group: string, member: string) => Number(summary[group]?.[member] ?? 0)
   return {
     pending: count('sync_health', 'grand_total_unsynced'),
