@@ -9,7 +9,8 @@ export interface Findings<T> {
   found: ReadonlyMap<IDBValidKey, T>
 }
 
-const READ_AT_ONCE = 500
+/** Few enough that an old phone stays responsive while a large store is read through. */
+const READ_AT_ONCE = 200
 
 /**
  * The few records of a store in which `look` finds something, and what it found. The store is read

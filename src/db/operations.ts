@@ -7,9 +7,9 @@ import { STORE_KEY_PATHS, type StoreIndex, type StoreName, type StoreRecord } fr
 export interface WriteTransaction {
   get: <S extends StoreName>(store: S, key: IDBValidKey) => Promise<StoreRecord<S> | undefined>
   keysByIndex: (store: StoreName, index: string, value: IDBValidKey) => Promise<IDBValidKey[]>
-  /** Stores the record as it is: copy it first. */
-  put: (store: StoreName, copy: unknown) => Promise<unknown>
-  delete: (store: StoreName, key: IDBValidKey) => Promise<unknown>
+  /** Stores the record as it is: copy it first. The transaction's end tells whether it worked. */
+  put: (store: StoreName, copy: unknown) => void
+  delete: (store: StoreName, key: IDBValidKey) => void
 }
 
 /** Plain data, taken at once so that later changes by the caller are not stored. */
@@ -27,7 +27,7 @@ export function plainCopy<T>(record: T): T {
 export async function inTransaction<T>(
   stores: readonly StoreName[],
   abortText: string,
-  work: (transaction: WriteTransaction) => Promise<T>,
+  work: (transaction: WriteTransaction) => T | Promise<T>,
 ): Promise<T> {
   const db = await getCentralDb()
   const transaction = db.transaction([...stores], 'readwrite')
@@ -42,7 +42,6 @@ export async function inTransaction<T>(
     else written.set(store, [key])
     // A failed request aborts the transaction, and the transaction reports it.
     request.catch(() => {})
-    return request
   }
 
   let result: T
@@ -54,6 +53,12 @@ export async function inTransaction<T>(
       put: (store, copy) => wrote(store, keyOf(store, copy), transaction.objectStore(store).put(copy)),
       delete: (store, key) => wrote(store, key, transaction.objectStore(store).delete(key)),
     })
+    try {
+      // Saves the wait for the last write's own answer.
+      transaction.commit()
+    } catch {
+      // It has ended already.
+    }
   } catch (error) {
     try {
       transaction.abort()
@@ -180,7 +185,7 @@ export async function safeDbPut<S extends StoreName>(store: S, record: StoreReco
       )
       return
     }
-    await transaction.put(store, copy)
+    transaction.put(store, copy)
   })
 }
 
@@ -197,7 +202,7 @@ async function deleteMatching(
   value: IDBValidKey,
 ): Promise<number> {
   const keys = await transaction.keysByIndex(store, index, value)
-  for (const key of keys) void transaction.delete(store, key)
+  for (const key of keys) transaction.delete(store, key)
   return keys.length
 }
 
@@ -217,8 +222,8 @@ export async function dbPutBatch<S extends StoreName>(
 ): Promise<void> {
   if (!records?.length) return
   const copies = records.map(plainCopy)
-  await inTransaction([store], `dbPutBatch aborted on ${store}`, async (transaction) => {
-    for (const copy of copies) void transaction.put(store, copy)
+  await inTransaction([store], `dbPutBatch aborted on ${store}`, (transaction) => {
+    for (const copy of copies) transaction.put(store, copy)
   })
 }
 
@@ -232,7 +237,7 @@ export async function dbReplaceAll<S extends StoreName>(
   const copies = (records ?? []).map(plainCopy)
   return inTransaction([store], `dbReplaceAll aborted on ${store}`, async (transaction) => {
     const deleted = await deleteMatching(transaction, store, index, value)
-    for (const copy of copies) void transaction.put(store, copy)
+    for (const copy of copies) transaction.put(store, copy)
     return { deleted, inserted: copies.length }
   })
 }
@@ -244,7 +249,7 @@ export async function dbAtomicWrite(entries: readonly StoreEntry[] | null | unde
   if (!entries?.length) return
   const copies = entries.map(({ store, record }) => ({ store, record: plainCopy(record) }))
   const stores = [...new Set(copies.map(({ store }) => store))]
-  await inTransaction(stores, 'dbAtomicWrite aborted', async (transaction) => {
-    for (const { store, record } of copies) void transaction.put(store, record)
+  await inTransaction(stores, 'dbAtomicWrite aborted', (transaction) => {
+    for (const { store, record } of copies) transaction.put(store, record)
   })
 }

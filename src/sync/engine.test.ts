@@ -9,7 +9,7 @@ import { makeRecordEnvelope } from '@/db/envelope'
 import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
 import type { CaseAlert, CaseSymptom, SecondaryCase, TracedContact } from '@/db/recordTypes'
 import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
-import { captureScreening, type Capture } from '@/records/primaryScreening'
+import { captureScreening, voidScreening, type Capture } from '@/records/primaryScreening'
 import { flushAll, getPendingCounts, kick, resetStaleRecords } from './engine'
 import { onSyncEvent } from './events'
 import { rearmAll } from './rearm'
@@ -253,6 +253,21 @@ it('sends what the server refused only after a long wait, or when asked to', asy
   stop()
   expect(events.join()).toContain('"message":"No gender"')
   expect(events.join()).not.toContain(screening.traveler_full_name)
+})
+
+it('brings a void to a server that has lost the record', async () => {
+  const { screening } = await capture()
+  await flushAll()
+  await voidScreening(screening.client_uuid, 'Entered twice by mistake')
+  controls().disturb({ path: '/void', status: 404 })
+  for (let pass = 0; pass < 2; pass += 1) {
+    letMinutesPass(4)
+    await flushAll()
+  }
+  expect(screeningsOf(server.database).where('client_uuid', screening.client_uuid)).toMatchObject([
+    { record_status: 'VOIDED' },
+  ])
+  expect(controls().requests('/primary-screenings')).toHaveLength(2)
 })
 
 it('puts back into the queue what other uploaders gave up on', async () => {

@@ -41,7 +41,11 @@ export async function transmitScreening(
       timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
     })
     serverId = result.body?.data?.id ?? serverId
-    if (!voided || !accepted(result) || !serverId) return { result, serverId }
+    if (!voided || !accepted(result)) return { result, serverId }
+    if (!serverId) {
+      const body = { success: false, message: 'The server did not say which record to void' }
+      return { result: { ...result, body }, serverId }
+    }
     await keepServerId(screening.client_uuid, serverId)
     await linkServerReferral(screening, result.body?.data?.notification?.id)
   }
@@ -56,11 +60,14 @@ export async function transmitScreening(
       timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
     },
   )
-  return { result, serverId }
+  if (result.status !== 404) return { result, serverId }
+  // The server lost the record: the next attempt brings it there again, and then voids it.
+  await keepServerId(screening.client_uuid, null)
+  return { result, serverId: null }
 }
 
 // A void that fails after the upload must not forget that the server knows the record.
-const keepServerId = (clientUuid: string, id: number | string) =>
+const keepServerId = (clientUuid: string, id: number | string | null) =>
   patchRecord(STORES.PRIMARY_SCREENINGS, clientUuid, null, (stored) => ({ ...stored, id, server_id: id }))
 
 /** Writes the server's referral id into the referral that this device made for a screening. */

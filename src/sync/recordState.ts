@@ -63,7 +63,7 @@ export async function patchRecord<S extends SyncedStore>(
     if (!next || next[keyPath] !== stored[keyPath]) return { aborted: 'patcher-key-changed' }
     const record = plainCopy(next)
     try {
-      await transaction.put(store, record)
+      transaction.put(store, record)
     } catch (error) {
       return { aborted: 'put-throw', err: messageOf(error) }
     }
