@@ -50,7 +50,7 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/aggregated-data', 'AggregatedHub', planned('Reports')),
   named('/aggregated-data/history', 'AggregatedHistory', planned('Submission History')),
   named('/aggregated-data/new/:templateId', 'AggregatedDataNew', planned('New Report')),
-  named('/sync', 'SyncManagement', planned('Sync Center')),
+  named('/sync', 'SyncManagement', { component: () => import('@/screens/sync/SyncManagement.vue') }),
   named('/POEs', 'POEs', planned('Manage POEs')),
   named('/Users', 'Users', planned('Manage Users')),
   named('/profile', 'MyProfile', planned('My Profile')),

@@ -9,7 +9,7 @@ declare global {
 }
 
 /** What is on the device now. A probe that fails says "nothing" and never stops the opening. */
-async function probe(): Promise<{ version: number; stores: string[] }> {
+export async function probe(): Promise<{ version: number; stores: string[] }> {
   let oldVersion = 0
   try {
     const found = await openDB(APP_CONFIG.DB_NAME, undefined, {

@@ -1,0 +1,57 @@
+import { expect, test, type Page } from '@playwright/test'
+import { openAs } from './support'
+
+/** A weekly report saved on this device; only the sync centre sends it. */
+async function saveReport(page: Page): Promise<void> {
+  await page.waitForFunction(() => '__POE_CENTRAL_DB__' in globalThis)
+  await page.evaluate(async () => {
+    const officer = JSON.parse(sessionStorage.getItem('AUTH_DATA') ?? '{}')
+    const { __POE_CENTRAL_DB__: database } = globalThis as unknown as {
+      __POE_CENTRAL_DB__: Promise<{ put: (store: string, record: object) => Promise<unknown> }>
+    }
+    await (
+      await database
+    ).put('aggregated_submissions', {
+      client_uuid: crypto.randomUUID(),
+      poe_code: officer.poe_code,
+      created_by_user_id: officer.id,
+      period_start: '2026-03-01 00:00:00',
+      period_end: '2026-03-07 23:59:59',
+      total_screened: 12,
+      sync_status: 'UNSYNCED',
+      record_version: 1,
+    })
+  })
+}
+
+test('a report waits in the sync centre while the server is down, and is sent from there', async ({
+  page,
+  context,
+}) => {
+  await openAs(page, 'poe_data_officer')
+  await saveReport(page)
+  await page.route('**/api/aggregated', (route) =>
+    route.fulfill({ status: 503, json: { success: false, message: 'Closed for maintenance' } }),
+  )
+  await page.goto('/sync')
+  const syncNow = page.getByRole('button', { name: 'Sync Now' })
+  await expect(page.getByText('1 records queued')).toBeVisible()
+  await syncNow.click()
+  await expect(page.getByRole('alert')).toContainText('Closed for maintenance')
+  await expect(page.getByText('1 records queued')).toBeVisible()
+
+  await context.setOffline(true)
+  await expect(page.getByText('Offline — data safely stored')).toBeVisible()
+  await expect(syncNow).toBeDisabled()
+  await context.setOffline(false)
+
+  await page.unroute('**/api/aggregated')
+  await syncNow.click()
+  await expect(page.getByText('Sync complete — 1 uploaded')).toBeVisible()
+  await expect(page.getByRole('heading', { name: 'Everything in sync' })).toBeVisible()
+  await expect(syncNow).toBeDisabled()
+
+  await page.getByRole('button', { name: 'Run checks' }).click()
+  await expect(page.getByText('Every SYNCED record carries a server id.')).toBeVisible()
+  await expect(page.getByRole('img', { name: 'Passed' })).toHaveCount(8)
+})

@@ -1,0 +1,212 @@
+import { readSignedInUser, type SessionRecord } from '@/access/session'
+import { APP_CONFIG } from '@/core/appConfig'
+import { messageOf } from '@/core/errors'
+import { refusal, requestJson, type RequestResult } from '@/core/http'
+import { dbGet, dbGetByIndex } from '@/db/operations'
+import type { LooseRecord, SyncFields } from '@/db/recordTypes'
+import { STORES, type StoreRecord } from '@/db/schema'
+import { serverIdOf } from '@/db/serverCopy'
+import { buildAggregatedBody } from '@/records/aggregatedBody'
+import { buildAlertBody } from '@/records/alertBody'
+import { buildAlertFollowupBody } from '@/records/alertFollowupBody'
+import { buildPoeContactBody } from '@/records/poeContactBody'
+import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
+import { linkServerReferral, transmitScreening } from '../primaryTransmission'
+import { markFailed, markSynced, patchRecord, type SyncedStore } from '../recordState'
+import { serverNow } from '../serverTime'
+import { serverIdOfCase } from '../stores/caseState'
+import { isAccepted } from '../stores/outcome'
+
+/* Uploads that an officer asks for, one record at a time. The sync engine works beside them. */
+
+export type Sender = Partial<SessionRecord>
+/** Uploaded, left to the record's own screen, or why not. */
+export type PushResult = true | 'skipped' | { error: string }
+/** Sends the record as it is stored now, and never rejects. */
+export type Push = (record: Pick<SyncFields, 'client_uuid'>, user?: Sender) => Promise<PushResult>
+
+interface StoredAnswer {
+  id?: number | string | null
+}
+
+/** Counts the attempt. The engine's own waits are not prolonged by it. */
+async function markAttemptLocal<S extends SyncedStore>(
+  store: S,
+  clientUuid: string,
+): Promise<StoreRecord<S> | null> {
+  const outcome = await patchRecord(store, clientUuid, null, (stored) => ({
+    ...stored,
+    sync_attempt_count: (stored.sync_attempt_count ?? 0) + 1,
+    record_version: (stored.record_version || 1) + 1,
+    updated_at: serverNow(),
+  }))
+  return outcome.ok ? outcome.record : null
+}
+
+async function refused<S extends SyncedStore>(
+  store: S,
+  record: StoreRecord<S>,
+  noted: string,
+  error = noted,
+): Promise<PushResult> {
+  await markFailed(store, record, noted)
+  return { error }
+}
+
+/** `required`: fields that must not be empty; of a list of them, one. */
+function pushOf<S extends SyncedStore>(
+  store: S,
+  required: readonly (string | readonly string[])[],
+  send: (sent: StoreRecord<S>, user: Sender) => Promise<PushResult>,
+): Push {
+  const isComplete = (record: StoreRecord<S>) =>
+    required.every((names) => [names].flat().some((name) => (record as unknown as LooseRecord)[name]))
+
+  return async ({ client_uuid }, user = readSignedInUser()) => {
+    let stored: StoreRecord<S> | null = null
+    try {
+      stored = await dbGet(store, client_uuid)
+      // The engine may have been faster.
+      if (stored?.sync_status === 'SYNCED') return true
+      if (stored && !isComplete(stored))
+        return await refused(
+          store,
+          stored,
+          'Pre-flight: required fields missing',
+          'Pre-flight validation failed',
+        )
+      const sent = await markAttemptLocal(store, client_uuid)
+      return sent ? await send(sent, user) : { error: 'The record is no longer on this device' }
+    } catch (error) {
+      const message = messageOf(error)
+      if (stored) await markFailed(store, stored, message || 'Exception during sync').catch(() => {})
+      return { error: message || 'Exception' }
+    }
+  }
+}
+
+const post = (path: string, body: Record<string, unknown>) =>
+  requestJson<StoredAnswer>(path, { body, timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS })
+
+/** Lays the server's answer over the record as it is stored by now. */
+async function settle<S extends SyncedStore>(
+  store: S,
+  sent: StoreRecord<S>,
+  result: RequestResult,
+  id = (result as RequestResult<StoredAnswer>).body?.data?.id,
+): Promise<PushResult> {
+  if (!isAccepted(result)) {
+    const noAnswer = result.failure && refusal(result)
+    return refused(store, sent, noAnswer || result.body?.message || `HTTP ${result.status}`)
+  }
+  await markSynced(store, sent, (id == null ? {} : { id, server_id: id }) as Partial<StoreRecord<S>>)
+  return true
+}
+
+export const syncPrimary = pushOf(
+  STORES.PRIMARY_SCREENINGS,
+  ['gender', 'captured_at', 'poe_code'],
+  async (sent, user) => {
+    const hasCreator = buildPrimaryScreeningPayload(sent).captured_by_user_id
+    const { result, serverId } = await transmitScreening(
+      sent,
+      hasCreator ? {} : { captured_by_user_id: user.id },
+    )
+    // First the referral: should the page end between the two, the screening is sent again and heals both.
+    if (isAccepted(result)) await linkServerReferral(sent, result.body?.data?.notification?.id)
+    return settle(STORES.PRIMARY_SCREENINGS, sent, result, serverId)
+  },
+)
+
+/** A case is completed and sent from its own screen, and by the engine. */
+export const syncSecondary: Push = async () => 'skipped'
+
+export const syncAlert = pushOf(
+  STORES.ALERTS,
+  ['alert_code', 'risk_level', 'routed_to_level'],
+  async (sent, user) => {
+    const caseId = await serverIdOfCase(sent.secondary_screening_id)
+    if (!caseId)
+      return refused(
+        STORES.ALERTS,
+        sent,
+        'Waiting for linked secondary case to sync first',
+        'Awaiting secondary case',
+      )
+    const createdBy = Number(sent.created_by_user_id || user.id)
+    const result = await post('/alerts', buildAlertBody(sent, { createdBy, caseId }))
+    const outcome = await settle(STORES.ALERTS, sent, result)
+    const alertId = result.body?.data?.id
+    if (outcome === true && alertId) await releaseFollowups(sent.client_uuid, alertId).catch(() => {})
+    return outcome
+  },
+)
+
+/** Follow-ups that waited for their alert learn its number and can go. */
+async function releaseFollowups(alertUuid: string, alertId: number | string) {
+  const waiting = await dbGetByIndex(STORES.ALERT_FOLLOWUPS, 'alert_client_uuid', alertUuid)
+  for (const { client_uuid } of waiting)
+    await patchRecord(STORES.ALERT_FOLLOWUPS, client_uuid, null, (stored) =>
+      stored.alert_id || stored.sync_status === 'SYNCED'
+        ? stored
+        : {
+            ...stored,
+            alert_id: alertId,
+            sync_status: 'UNSYNCED',
+            sync_retryable: undefined,
+            last_sync_error: null,
+            record_version: (stored.record_version || 1) + 1,
+            updated_at: serverNow(),
+          },
+    )
+}
+
+async function serverIdOfAlert({ alert_id, alert_client_uuid }: LooseRecord) {
+  if (alert_id) return alert_id as number | string
+  if (!alert_client_uuid) return null
+  return serverIdOf(await dbGet(STORES.ALERTS, String(alert_client_uuid)).catch(() => null))
+}
+
+export const syncFollowup = pushOf(
+  STORES.ALERT_FOLLOWUPS,
+  ['action_code', 'action_label', ['alert_id', 'alert_client_uuid']],
+  async (sent, user) => {
+    const alertId = await serverIdOfAlert(sent)
+    if (!alertId)
+      return refused(
+        STORES.ALERT_FOLLOWUPS,
+        sent,
+        'Waiting for parent alert to sync first',
+        'Awaiting parent alert',
+      )
+    if (alertId !== sent.alert_id)
+      await patchRecord(STORES.ALERT_FOLLOWUPS, sent.client_uuid, null, (stored) => ({
+        ...stored,
+        alert_id: alertId,
+      }))
+    const path = `/alerts/${encodeURIComponent(String(alertId))}/followups`
+    return settle(STORES.ALERT_FOLLOWUPS, sent, await post(path, buildAlertFollowupBody(sent, user.id)))
+  },
+)
+
+export const syncAggregated = pushOf(
+  STORES.AGGREGATED_SUBMISSIONS,
+  ['period_start', 'period_end', 'poe_code'],
+  async (sent, user) =>
+    settle(
+      STORES.AGGREGATED_SUBMISSIONS,
+      sent,
+      await post('/aggregated', buildAggregatedBody(sent, user.id)),
+    ),
+)
+
+export const syncContact = pushOf(
+  STORES.POE_NOTIFICATION_CONTACTS,
+  ['full_name', 'level', 'poe_code', ['email', 'phone']],
+  async (sent, user) =>
+    settle(
+      STORES.POE_NOTIFICATION_CONTACTS,
+      sent,
+      await post('/poe-contacts', buildPoeContactBody(sent, user.id)),
+    ),
+)
