@@ -223,6 +223,17 @@ describe('an upload', () => {
     expect(aggregatedOf(server.database).where('client_uuid', record.client_uuid)).toHaveLength(1)
   })
 
+  it('of a voided screening is not done while the server has not said which record to void', async () => {
+    const { screening } = await capture()
+    await voidScreening(screening.client_uuid, 'Entered twice by mistake')
+    server.controls!.disturb({ path: '/primary-screenings', body: { success: true } })
+    expect(await syncNow()).toMatchObject({ level: 'err', title: 'Sync failed' })
+    expect(await syncNow()).toMatchObject({ level: 'ok' })
+    expect(screeningsOf(server.database).where('client_uuid', screening.client_uuid)).toMatchObject([
+      { record_status: 'VOIDED' },
+    ])
+  })
+
   it('loses nothing that changes while it is under way', async () => {
     server.controls!.disturb({ path: '/aggregated', delayMs: 60 })
     const record = await report()
