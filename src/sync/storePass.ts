@@ -31,8 +31,11 @@ export async function* waitingRecords<S extends SyncedStore>(store: S): Selectio
 
 /** Whatever their status says, cases of which the server does not have everything. */
 export async function* unfinishedCases(): AsyncIterable<SecondaryCase> {
-  const { found } = await unsettledRecords(STORES.SECONDARY_SCREENINGS)
-  for await (const record of readInTurn(STORES.SECONDARY_SCREENINGS, [...found.keys()].sort()))
+  const keys = await unsettledRecords(STORES.SECONDARY_SCREENINGS).then(
+    ({ found }) => [...found.keys()].sort(),
+    () => [],
+  )
+  for await (const record of readInTurn(STORES.SECONDARY_SCREENINGS, keys))
     if (await needsPhase2(record)) yield record
 }
 
