@@ -39,12 +39,13 @@ const app = createApp(App)
   .use(IonicVue, { animated: false, mode: 'md', focusManagerPriority: ['heading'] })
   .use(router)
 
-/** Whatever the first screen does, the frame comes up: sign-in, menu and the way to reload. */
+/** Whatever the first screen does, the frame comes up; home is part of the first download. */
 async function whenRouterReady(): Promise<void> {
   try {
     await router.isReady()
   } catch (error) {
     console.error('[start] the first screen could not be opened:', messageOf(error))
+    await router.replace('/home')
   }
   app.mount('#app')
   void confirmBundleStarted()

@@ -14,7 +14,7 @@ export interface SignInForm {
 }
 
 /** State and rules of the sign-in card. */
-export function useSignInForm(signedIn: (record: SessionRecord) => void) {
+export function useSignInForm(signedIn: (record: SessionRecord) => Promise<void>) {
   const form: SignInForm = reactive({
     login: '',
     password: '',
@@ -43,8 +43,8 @@ export function useSignInForm(signedIn: (record: SessionRecord) => void) {
     try {
       const outcome = await signInWith(login, password)
       if ('record' in outcome) {
+        await signedIn(outcome.record)
         Object.assign(form, { login: '', password: '', passwordShown: false })
-        signedIn(outcome.record)
         return
       }
       form.error = outcome.error
