@@ -35,7 +35,7 @@ async function storeAssets() {
   for (const path of current) {
     if (await cache.match(path)) continue
     const answer = await fetch(path)
-    if (!isOwn(answer)) return
+    if (!isOwn(answer)) throw new Error(`${path} is missing`)
     await cache.put(path, answer)
   }
   const kept = new Set([...current, ...stored].map((path) => new URL(path, scope).href))
@@ -44,25 +44,24 @@ async function storeAssets() {
   await cache.put(ASSET_LIST, listed)
 }
 
-async function storeShell() {
+/** The page before stays until the files of the new one are here: it can still start. */
+async function storeShell(page) {
+  await storeAssets()
+  await (await caches.open(CACHE)).put(SHELL, page)
+}
+
+/** The first visit was made without this worker: fetch what the next start needs. */
+async function storeFirstVisit() {
+  if (await caches.match(SHELL)) return
   const answer = await fetch(scope.href, { cache: 'no-cache' })
-  if (isOwn(answer) && isPage(answer)) await (await caches.open(CACHE)).put(SHELL, answer)
+  if (isOwn(answer) && isPage(answer)) await storeShell(answer)
 }
 
 async function openPage(event) {
   try {
     const answer = await fetch(event.request)
     // A file opened in the tab is a navigation too; only the page itself may become the shell.
-    if (isOwn(answer) && isPage(answer)) {
-      const copy = answer.clone()
-      event.waitUntil(
-        caches
-          .open(CACHE)
-          .then((cache) => cache.put(SHELL, copy))
-          .then(storeAssets)
-          .catch(() => {}),
-      )
-    }
+    if (isOwn(answer) && isPage(answer)) event.waitUntil(storeShell(answer.clone()).catch(() => {}))
     return answer
   } catch (failure) {
     const stored = (await caches.match(SHELL)) ?? (await caches.match(event.request))
@@ -97,11 +96,12 @@ self.addEventListener('activate', (event) => {
       const names = await caches.keys()
       await Promise.all(names.filter((name) => name !== CACHE).map((name) => caches.delete(name)))
       await self.clients.claim()
-      // The first visit was made without this worker: fetch what the next start needs.
-      await Promise.all([storeShell(), storeAssets()]).catch(() => {})
     })(),
   )
 })
+
+// The page's word that it has loaded. Not part of the activation, which holds up every navigation.
+self.addEventListener('message', (event) => event.waitUntil(storeFirstVisit().catch(() => {})))
 
 self.addEventListener('fetch', (event) => {
   const { request } = event

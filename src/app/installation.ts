@@ -52,9 +52,17 @@ export function initPwa(): void {
   // The application makes its own offer, where it has one.
   window.addEventListener('beforeinstallprompt', (event) => event.preventDefault())
   if (!import.meta.env.PROD || !('serviceWorker' in navigator) || !window.isSecureContext) return
-  const register = () =>
-    void navigator.serviceWorker.register('/service-worker.js', { scope: '/' }).catch(() => {})
   // The page's load event has often passed by now.
-  if (document.readyState === 'complete') register()
-  else window.addEventListener('load', register, { once: true })
+  if (document.readyState === 'complete') void startWorker()
+  else window.addEventListener('load', startWorker, { once: true })
+}
+
+async function startWorker(): Promise<void> {
+  try {
+    await navigator.serviceWorker.register('/service-worker.js', { scope: '/' })
+    const { active } = await navigator.serviceWorker.ready
+    active?.postMessage('loaded')
+  } catch {
+    // The application works without it, only not offline.
+  }
 }

@@ -17,7 +17,7 @@ type Summary = Record<string, Group>
 
 /** The figures that the home screen fetched last for this officer, however old. Without any, all are 0. */
 export function readHomeSummary(): SummaryCounts {
-  const stored = readJson<{ d?: Summary } & Summary>(SUMMARY_KEY)
+  const stored = readJson<{ d?: Summary; user_id?: unknown } & Summary>(SUMMARY_KEY)
   const summary: Summary = stored && isForSignedInUser(stored) ? (stored.d ?? stored) : {}
   const count = (group: string, member: string) => Number(summary[group]?.[member] ?? 0)
   return {

@@ -1,0 +1,83 @@
+import { readFileSync } from 'node:fs'
+import { runInNewContext } from 'node:vm'
+import { beforeEach, expect, it, vi } from 'vitest'
+
+const ORIGIN = 'https://health.example'
+const script = readFileSync('public/service-worker.js', 'utf8')
+
+/** What the site serves now; a path that is missing cannot be reached. */
+let site: Record<string, string>
+let worker: (type: string, event?: object) => Promise<Response | undefined>
+
+const addressOf = (request: Request | string) =>
+  new URL(typeof request === 'string' ? request : request.url, ORIGIN).href
+
+const reach = vi.fn(async (request: Request | string) => {
+  const address = addressOf(request)
+  const text = site[address.slice(ORIGIN.length)]
+  if (text === undefined) throw new TypeError('Failed to fetch')
+  const type = text.startsWith('<') ? 'text/html' : 'text/javascript'
+  return Object.defineProperty(new Response(text, { headers: { 'Content-Type': type } }), 'url', {
+    value: address,
+  })
+})
+
+function startWorker() {
+  const stored = new Map<string, Response>()
+  const match = async (request: Request | string) => stored.get(addressOf(request))?.clone()
+  const cache = {
+    match,
+    put: async (request: Request | string, answer: Response) => void stored.set(addressOf(request), answer),
+    keys: async () => [...stored.keys()].map((url) => ({ url })),
+    delete: async ({ url }: { url: string }) => stored.delete(url),
+  }
+  const listeners = new Map<string, (event: object) => void>()
+  const self = {
+    registration: { scope: `${ORIGIN}/` },
+    clients: { claim: async () => {} },
+    skipWaiting: () => {},
+    addEventListener: (type: string, listener: (event: object) => void) => listeners.set(type, listener),
+  }
+  const caches = { match, open: async () => cache, keys: async () => [], delete: async () => true }
+  runInNewContext(script, { self, caches, fetch: reach, URL, Set, Promise, Error })
+
+  worker = async (type, event = {}) => {
+    const waits: Array<Promise<unknown>> = []
+    let answer: Promise<Response> | undefined
+    listeners.get(type)!({
+      ...event,
+      waitUntil: (work: Promise<unknown>) => waits.push(work),
+      respondWith: (given: Promise<Response>) => (answer = given),
+    })
+    const response = await answer
+    await Promise.all(waits)
+    return response
+  }
+}
+
+const open = async (path: string) => {
+  const request = { url: ORIGIN + path, method: 'GET', mode: 'navigate' }
+  return (await worker('fetch', { request }))?.text()
+}
+
+beforeEach(() => {
+  reach.mockClear()
+  startWorker()
+  site = { '/': '<one>', '/home': '<one>', '/asset-list.json': '["/assets/one.js"]', '/assets/one.js': '1' }
+})
+
+it('starts without a network after one visit', async () => {
+  await worker('activate')
+  expect(reach).not.toHaveBeenCalled()
+  await worker('message')
+  site = {}
+  expect(await open('/home')).toBe('<one>')
+})
+
+it('starts the version before when the files of a new one did not arrive', async () => {
+  await worker('message')
+  site = { '/home': '<two>', '/asset-list.json': '["/assets/two.js"]' }
+  expect(await open('/home')).toBe('<two>')
+  site = {}
+  expect(await open('/home')).toBe('<one>')
+})
