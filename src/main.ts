@@ -54,6 +54,11 @@ async function whenRouterReady(): Promise<void> {
     .then(({ startSyncEngine }) => startSyncEngine())
     .catch((error: unknown) => console.debug('[sync-engine] start failed:', messageOf(error)))
 
+  // Not on the way to the first screen, but there before anyone needs it, online or not.
+  Promise.all([import('./intelligence/diseases'), import('./screens/diseases/DiseaseInteligence.vue')])
+    .then(([{ logKnowledgeLoaded }]) => logKnowledgeLoaded())
+    .catch((error: unknown) => console.debug('[Diseases] load failed:', messageOf(error)))
+
   router.afterEach(() => {
     try {
       globalThis.__SYNC_NOW__?.('router-after-each')

@@ -28,7 +28,9 @@ const redirects: Readonly<Record<string, string>> = {
 export const ROUTES: readonly RouteRecordRaw[] = [
   named('/home', 'Home', { component: HomePage }),
   named('/welcome', 'Welcome', { component: () => import('@/screens/welcome/WelcomeGuide.vue') }),
-  named('/DiseaseInteligence', 'DiseaseInteligence', planned('Tracked Diseases')),
+  named('/DiseaseInteligence', 'DiseaseInteligence', {
+    component: () => import('@/screens/diseases/DiseaseInteligence.vue'),
+  }),
   named('/PrimaryScreening', 'PrimaryScreening', { component: PrimaryScreening }),
   named('/screening-dashboard', 'ScreeningDashboard', planned('Screening Intelligence')),
   named('/primary-screening/records', 'PrimaryScreeningRecords', {
