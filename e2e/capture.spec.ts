@@ -1,5 +1,5 @@
 import { expect, test, type Page } from '@playwright/test'
-import { openAs } from './support'
+import { openAs, storedForOffline } from './support'
 
 interface ReferralItem {
   traveler_full_name: string
@@ -54,7 +54,7 @@ test('a feverish traveller is referred, and can be voided', async ({ page }) => 
 test('a traveller captured offline survives a reload and arrives later', async ({ page, context }) => {
   const name = `Ola Marrick ${Date.now()}`
   await openAs(page, 'poe_primary', '/PrimaryScreening')
-  await page.waitForFunction(async () => (await caches.match('/asset-list.json')) !== undefined)
+  await storedForOffline(page)
   await context.setOffline(true)
   await fillSymptomatic(page, name)
   await save(page).click()

@@ -1,5 +1,5 @@
 import { expect, test } from '@playwright/test'
-import { openAs, signIn, signInCard } from './support'
+import { openAs, signIn, signInCard, storedForOffline } from './support'
 
 test('a wrong password is refused with the name kept, the right one opens the welcome guide', async ({
   page,
@@ -18,7 +18,7 @@ test('a wrong password is refused with the name kept, the right one opens the we
 test('after one visit the application starts and signs in without a network', async ({ page, context }) => {
   await page.goto('/')
   await signIn(page, 'poe_primary')
-  await page.waitForFunction(async () => (await caches.match('/asset-list.json')) !== undefined)
+  await storedForOffline(page)
   await context.setOffline(true)
 
   await page.goto('/home')
@@ -35,7 +35,7 @@ test('after one visit the application starts and signs in without a network', as
 
 test('a file opened in the tab does not become the offline start page', async ({ page, context }) => {
   await page.goto('/')
-  await page.waitForFunction(async () => (await caches.match('/asset-list.json')) !== undefined)
+  await storedForOffline(page)
   await page.goto('/favicon.png')
   await context.setOffline(true)
   await page.goto('/')

@@ -23,3 +23,7 @@ export async function openAs(page: Page, username: string, address = '/home'): P
   await signIn(page, username)
   await page.goto(address)
 }
+
+/** Waits until the application would start without a network: its page is stored last. */
+export const storedForOffline = (page: Page): Promise<void> =>
+  expect.poll(() => page.evaluate(async () => (await caches.match('/index.html')) !== undefined)).toBe(true)

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { gzipSync } from 'node:zlib'
 import { chromium, type Page } from '@playwright/test'
-import { openAs, signInCard } from '../e2e/support'
+import { openAs, signInCard, storedForOffline } from '../e2e/support'
 import { startServer } from '../server/app'
 
 const SLOWED = 4
@@ -207,7 +207,7 @@ export async function benchBrowser(): Promise<void> {
     const page = await context.newPage()
     const bytes = await firstDownload(page, address)
     console.log(`script before the first screen   ${(bytes / 1024).toFixed(0)} KB compressed (at most 450)`)
-    await page.waitForFunction(async () => (await caches.match('/asset-list.json')) !== undefined)
+    await storedForOffline(page)
     await slowed(page)
     console.log(`warm start to a usable sign-in   ${ms(await warmStart(page, address))} (at most 1500)`)
 
