@@ -9,6 +9,7 @@ process.env.E2E_DATA_DIR ??= mkdtempSync(join(tmpdir(), 'port-health-'))
 
 export default defineConfig({
   testDir: 'e2e',
+  outputDir: 'test-results/journeys',
   timeout: 45_000,
   fullyParallel: true,
   workers: 4,
