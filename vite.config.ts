@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url'
+import legacy from '@vitejs/plugin-legacy'
 import vue from '@vitejs/plugin-vue'
 import type { Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
@@ -8,7 +9,9 @@ const assetList = (): Plugin => ({
   name: 'asset-list',
   apply: 'build',
   generateBundle(_options, bundle) {
-    const files = Object.keys(bundle).filter((file) => file.startsWith('assets/') && !file.endsWith('.map'))
+    const files = Object.keys(bundle).filter(
+      (file) => file.startsWith('assets/') && !file.endsWith('.map') && !file.includes('-legacy'),
+    )
     this.emitFile({
       type: 'asset',
       fileName: 'asset-list.json',
@@ -18,14 +21,22 @@ const assetList = (): Plugin => ({
 })
 
 const api = process.env.API_ADDRESS
+const target = 'es2022'
 
 export default defineConfig({
-  plugins: [vue(), assetList()],
+  plugins: [
+    vue(),
+    assetList(),
+    // For phones whose browser has not been updated for years.
+    legacy({ targets: ['chrome >= 55', 'safari >= 11'] }),
+  ],
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
   build: {
-    target: 'es2022',
+    target,
+    cssTarget: target,
     chunkSizeWarningLimit: 900,
     rolldownOptions: {
+      checks: { pluginTimings: false },
       // The kit's components only define themselves; those that no screen uses can stay out.
       treeshake: { moduleSideEffects: [{ test: /@ionic\/core\/components\//, sideEffects: false }] },
     },
