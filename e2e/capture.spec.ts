@@ -48,6 +48,7 @@ test('a feverish traveller is referred, and can be voided', async ({ page }) => 
   await page.getByLabel('Void reason').fill('Entered for the wrong traveller')
   await page.getByRole('button', { name: 'Confirm Void' }).click()
   await expect(figure(page, 'Today')).toHaveText('0Today')
+  await expect(page.getByText('VOIDED')).toBeVisible()
   await expect.poll(() => referralsOf(page, name)).toMatchObject([{ notification_status: 'CLOSED' }])
 })
 

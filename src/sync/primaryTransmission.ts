@@ -23,15 +23,29 @@ export interface ScreeningTransmission {
 
 const accepted = (result: RequestResult) => result.ok && refusal(result) === null
 
+const underWay = new Map<string, Promise<ScreeningTransmission>>()
+
 /**
  * Carries one screening to the server, and its void when it is void: the upload's body can't say so.
  * What the server answered is judged, and marked on the record, by the caller. `beside` adds members
- * to the body.
+ * to the body. Uploaders that come upon the same screening at the same time share one answer.
  */
-export async function transmitScreening(
+export function transmitScreening(
   screening: PrimaryScreening,
   beside: Record<string, unknown> = {},
   send: typeof requestJson = requestJson,
+): Promise<ScreeningTransmission> {
+  const key = `${screening.client_uuid} ${screening.record_status}`
+  const transmission =
+    underWay.get(key) ?? transmit(screening, beside, send).finally(() => underWay.delete(key))
+  underWay.set(key, transmission)
+  return transmission
+}
+
+async function transmit(
+  screening: PrimaryScreening,
+  beside: Record<string, unknown>,
+  send: typeof requestJson,
 ): Promise<ScreeningTransmission> {
   const voided = screening.record_status === 'VOIDED'
   let serverId = serverIdOf(screening)

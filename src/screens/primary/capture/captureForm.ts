@@ -114,6 +114,11 @@ export function createCaptureForm() {
     return true
   }
 
+  const isBegun = () =>
+    Boolean(
+      values.direction || values.gender || values.temperature || values.symptoms !== null || values.name,
+    )
+
   /** A certain fever and "no symptoms" contradict each other. */
   const isFeverDenied = () => (degrees() ?? 0) >= CERTAIN_FEVER_C && values.symptoms === 0
 
@@ -154,6 +159,7 @@ export function createCaptureForm() {
     checkTemperature,
     validateCapture,
     nextStep,
+    isBegun,
     degrees,
     isFeverDenied,
   }

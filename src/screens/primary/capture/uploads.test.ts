@@ -6,6 +6,8 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vites
 import { dbGet, dbGetByIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { captureScreening, voidScreening, type CaptureValues } from '@/records/primaryScreening'
+import { isUpToDate } from '@/sync/recordState'
+import { pushPrimary } from '@/sync/stores/primaryScreenings'
 import { startServer, type RunningServer } from '../../../../server/app'
 import { createUploads } from './uploads'
 
@@ -57,6 +59,17 @@ describe('after a save', () => {
       record_version: 3,
       last_synced_record_version: 3,
     })
+  })
+
+  it('the sync engine, coming upon it while the server is slow, sends it no second time', async () => {
+    const { client_uuid } = (await captureScreening(officer, traveller)).screening
+    server.controls!.disturb({ path: '/primary-screenings', delayMs: 80 })
+    const sending = uploads.uploadPrimaryNow(client_uuid)
+    await vi.waitFor(() => expect(posts()).toBe(1))
+    await pushPrimary((await stored(client_uuid))!)
+    await sending
+    expect(posts()).toBe(1)
+    expect(isUpToDate((await stored(client_uuid))!)).toBe(true)
   })
 
   it('a symptomatic one brings back the id of the referral', async () => {

@@ -25,9 +25,9 @@ const isTransient = ({ failure, status }: RequestResult) =>
 
 /**
  * An accepted screening counts one change for the server's answer, and one more for its referral's id.
- * False when the officer changed the record meanwhile: then that is still to be sent.
+ * Gives the record as it is stored now; null when it is gone.
  */
-async function countChange(clientUuid: string): Promise<boolean> {
+async function countChange(clientUuid: string): Promise<PrimaryScreening | null> {
   const outcome = await patchRecord(STORE, clientUuid, null, (stored) => {
     if (!isUpToDate(stored)) return stored
     const record_version = versionOf(stored) + 1
@@ -40,7 +40,7 @@ async function countChange(clientUuid: string): Promise<boolean> {
       updated_at: now,
     }
   })
-  return Boolean(outcome.ok && isUpToDate(outcome.record))
+  return outcome.ok ? outcome.record : null
 }
 
 /** What the server refuses stays put until somebody looks at it, unless it was changed or sent meanwhile. */
@@ -56,6 +56,13 @@ async function markRejected(sent: PrimaryScreening, message: string): Promise<vo
           updated_at: nowTimestamp(),
         },
   )
+}
+
+/** How many screenings of the officer's point of entry the server refused: no upload here takes them up again. */
+export async function countRejected(): Promise<number> {
+  const { poe_code } = readSignedInUser()
+  const rejected = await dbGetByIndex(STORE, 'sync_status', 'FAILED')
+  return rejected.filter((screening) => screening.poe_code === poe_code).length
 }
 
 /** The capture screen's own uploads: at once after a save, and again until the server has everything. */
@@ -80,7 +87,9 @@ export function createUploads(notices: UploadNotices) {
       // First the referral: a page that is closed now sends the screening again and misses nothing.
       await linkServerReferral(sent, result.body.data?.notification?.id)
       await markSynced(STORE, sent, { id: serverId })
-      return (await countChange(clientUuid)) || postPrimaryScreening(clientUuid)
+      const now = await countChange(clientUuid)
+      // A void made meanwhile is still to be sent. Where only another uploader tried too, it settles the rest.
+      return now?.record_status === sent.record_status || postPrimaryScreening(clientUuid)
     }
 
     const message = result.body?.message
