@@ -276,6 +276,9 @@ describe("an officer's declaration", () => {
       required_evidence: { symptoms: ['cough', 'coryza', 'conjunctivitis'], exposures: [] },
     })
     expect(ask('measles', ['cough', 'rash_maculopapular'])).toMatchObject({ selectable: true })
+    expect(ask('cluster_of_deaths', ['fever']).reason).toBe(
+      'Cluster of deaths in the community has no high-weight signal recorded for this traveller.',
+    )
     expect(
       explain('measles', ['cough', 'fever', 'rash_maculopapular'], ['contact_with_rash_case']),
     ).toMatchObject({

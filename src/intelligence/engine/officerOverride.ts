@@ -77,10 +77,8 @@ export function getOfficerOverrideEligibility(
       exposures: strongIds(scoring.exposures, 4),
     }
     const expected = [...evidence.symptoms, ...evidence.exposures].slice(0, 8).join(', ')
-    return refused(
-      `${record.name} has no high-weight signal recorded for this traveller. Expected at least one of: ${expected}.`,
-      evidence,
-    )
+    const hint = expected && ` Expected at least one of: ${expected}.`
+    return refused(`${record.name} has no high-weight signal recorded for this traveller.${hint}`, evidence)
   }
   return { selectable: true, reason: '', required_evidence: null }
 }
