@@ -6,8 +6,8 @@ import { startServer, type RunningServer } from '../../server/app'
 import { casesOf } from '../../server/records/cases'
 import { referralsOf, screeningsOf } from '../../server/records/screenings'
 import { makeRecordEnvelope } from '@/db/envelope'
-import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
-import type { CaseAlert, CaseSymptom, SecondaryCase, TracedContact } from '@/db/recordTypes'
+import { dbDelete, dbGet, dbGetAll, dbPut, dbReplaceAll } from '@/db/operations'
+import type { CaseAlert, CaseExposure, CaseSymptom, SecondaryCase, TracedContact } from '@/db/recordTypes'
 import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
 import { captureScreening, voidScreening, type Capture } from '@/records/primaryScreening'
 import { flushAll, getPendingCounts, kick, resetStaleRecords } from './engine'
@@ -149,6 +149,11 @@ describe('a full case', () => {
       left: { sync_status: 'UNSYNCED', id: null, server_id: null },
       again: 'after three minutes',
     },
+    {
+      answer: { status: 409, body: '<title>The proxy is confused</title>' },
+      left: { sync_status: 'UNSYNCED', last_sync_error: 'phase2 HTTP 409' },
+      again: 'after three minutes',
+    },
   ])('that is answered $answer.status is sent again $again', async ({ answer, left, again }) => {
     const record = await openCase(await capture(), { case_status: 'DISPOSITIONED' })
     // The first request moves the server's case out of OPEN.
@@ -183,15 +188,39 @@ describe('a full case', () => {
     expect((await caseNow(record.client_uuid)).sync_status).toBe('UNSYNCED')
   })
 
-  it("never goes out from a truncated copy of another device's case", async () => {
+  it('is sent again when one of its lists was saved while it was under way', async () => {
+    const record = await openCase(await capture())
+    controls().disturb({ ...FULL_CASE, delayMs: 60 })
+    const pass = flushAll()
+    await vi.waitFor(() => expect(controls().requests('/sync')).toHaveLength(1))
+    const exposure = { client_uuid: 'e', exposure_code: 'sick_contact', response: 'YES' }
+    await dbReplaceAll('secondary_exposures', 'secondary_screening_id', record.client_uuid, [
+      { ...exposure, secondary_screening_id: record.client_uuid } as CaseExposure,
+    ])
+    await pass
+    letMinutesPass(1)
+    await flushAll()
+    const { id, sync_status } = await caseNow(record.client_uuid)
+    expect(sync_status).toBe('SYNCED')
+    expect(casesOf(server.database).get(Number(id))?.exposures).toMatchObject([
+      { exposure_code: 'sick_contact' },
+    ])
+  })
+
+  it.each([
+    ['stored without saying which version it is', {}],
+    ['of a record that the server had refused before', { last_synced_record_version: 5, _4xx_streak: 1 }],
+  ])("never goes out from a truncated copy of another device's case, %s", async (_, fields) => {
     const record = await openCase(await capture(), {
       id: 77,
       case_status: 'CLOSED',
       sync_status: 'SYNCED',
       device_id: 'another',
       record_version: 5,
+      ...fields,
     })
     await rearmAll()
+    await resetStaleRecords()
     await flushAll()
     expect(controls().requests('/secondary-screenings')).toEqual([])
     expect(await caseNow(record.client_uuid)).toMatchObject({ sync_status: 'SYNCED', record_version: 5 })

@@ -33,12 +33,11 @@ async function countPhase2(keys: readonly IDBValidKey[]): Promise<number> {
 async function countStore(key: CountedStore): Promise<PendingCount> {
   const { total, found } = await unsettledRecords(key)
   const states = [...found.values()]
-  const pending = states.filter((state) => state.pending).length
   return {
     key,
     label: LABELS[key],
-    pending,
-    synced: total - pending,
+    pending: states.length,
+    synced: total - states.length,
     withError: states.filter((state) => state.withError).length,
     phase2Pending: key === STORES.SECONDARY_SCREENINGS ? await countPhase2([...found.keys()]) : 0,
     stuck4xx: states.filter((state) => state.refused).length,

@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { parseRecordTime, toRecordTime } from '@/core/recordTime'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbDelete, dbGet, dbPut } from '@/db/operations'
 import type { PrimaryScreening } from '@/db/recordTypes'
 import { onSyncEvent } from './events'
+import { noteServerTime } from './serverTime'
 import { inBackoff, inTenantScope, markAttempting, markFailed, markSynced } from './recordState'
 
 const STORE = 'primary_screenings'
@@ -98,6 +100,18 @@ it('waits longer after each try, and long after a client error', () => {
     false,
   ])
   expect(inBackoff({ ...tried(1), last_sync_attempt_at: 'soon' }, after(0))).toBe(false)
+  // The device's clock has been put back since.
+  expect(inBackoff(tried(1), after(-86_400_000))).toBe(false)
+})
+
+it("measures the wait on the clock that it stamps with, the server's", async () => {
+  for (const minutes of [-90, 90]) {
+    noteServerTime(toRecordTime(new Date(Date.now() + minutes * 60_000)))
+    const sent = (await markAttempting(STORE, (await stored())!))!
+    expect(inBackoff(sent)).toBe(true)
+    expect(parseRecordTime(sent.updated_at)!.getTime() - Date.now()).toBeCloseTo(minutes * 60_000, -4)
+  }
+  localStorage.clear()
 })
 
 it.each([

@@ -5,7 +5,7 @@ import { inTransaction, plainCopy } from '@/db/operations'
 import type { SyncFields } from '@/db/recordTypes'
 import { STORE_KEY_PATHS, type StoreRecord } from '@/db/schema'
 import { emitSyncEvent } from './events'
-import { serverNow } from './serverTime'
+import { serverClock, serverNow } from './serverTime'
 
 /** Stores whose records the uploaders follow. */
 export type SyncedStore =
@@ -174,12 +174,14 @@ const BACKOFF_LADDER = [1000, 2000, 4000, 8000, 16_000, 32_000, 60_000] as const
 const CLIENT_ERROR_WAIT_MS = 180_000
 
 /** Whether a record's last attempt is too recent to try again. */
-export function inBackoff(record: SyncFields, now = Date.now()): boolean {
+export function inBackoff(record: SyncFields, now = serverClock()): boolean {
   const last = parseRecordTime(record.last_sync_attempt_at)
   if (!last) return false
   const step = Math.min(Math.max(record.sync_attempt_count ?? 0, 0), BACKOFF_LADDER.length - 1)
   const wait = (record._4xx_streak ?? 0) >= 1 ? CLIENT_ERROR_WAIT_MS : BACKOFF_LADDER[step]!
-  return now - last.getTime() < wait
+  const elapsed = now - last.getTime()
+  // An attempt in the future was made before the clock was put right; waiting for it could take years.
+  return elapsed >= 0 && elapsed < wait
 }
 
 /** The one country name that records may carry in place of a user's country code. */

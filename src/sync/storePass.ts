@@ -1,5 +1,4 @@
 import { messageOf } from '@/core/errors'
-import { storeRevision } from '@/db/changes'
 import { dbGetMany, dbKeysByIndex } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES, type StoreRecord } from '@/db/schema'
@@ -25,23 +24,8 @@ async function* readInTurn<S extends SyncedStore>(store: S, keys: readonly IDBVa
     for (const record of await dbGetMany(store, keys.slice(at, at + READ_AT_ONCE))) if (record) yield record
 }
 
-/** The revision of a store at which nothing waited in it: until the next write there is nothing to look for. */
-const atRest = new Map<SyncedStore, number>()
-
-async function waitingKeys(store: SyncedStore): Promise<IDBValidKey[]> {
-  const revision = storeRevision(store)
-  if (atRest.get(store) === revision) return []
-  try {
-    const keys = await dbKeysByIndex(store, 'sync_status', 'UNSYNCED')
-    if (!keys.length) atRest.set(store, revision)
-    return keys
-  } catch {
-    return []
-  }
-}
-
 export async function* waitingRecords<S extends SyncedStore>(store: S): Selection<S> {
-  const keys = await waitingKeys(store)
+  const keys = await dbKeysByIndex(store, 'sync_status', 'UNSYNCED').catch(() => [])
   for await (const record of readInTurn(store, keys)) if (record.sync_status === 'UNSYNCED') yield record
 }
 

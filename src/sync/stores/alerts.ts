@@ -1,5 +1,6 @@
 import type { CaseAlert } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
+import { serverIdOf } from '@/db/serverCopy'
 import { buildAlertBody } from '@/records/alertBody'
 import { emitSyncEvent } from '../events'
 import { markAttempting, markSynced } from '../recordState'
@@ -23,7 +24,7 @@ export async function pushAlert(selected: CaseAlert): Promise<PushOutcome> {
 
   const result = await postSyncJson<{ id?: number }>('/alerts', buildAlertBody(sent, { createdBy, caseId }))
   if (!isAccepted(result)) return failed(STORE, sent, result, 'alert ')
-  const server_id = result.body?.data?.id ?? null
+  const server_id = result.body?.data?.id ?? serverIdOf(sent)
   await markSynced(STORE, sent, { id: server_id, server_id })
   emitSyncEvent('alert-synced', { client_uuid: sent.client_uuid, server_id })
   return { ok: true }

@@ -1,3 +1,4 @@
+import { storeRevision } from '@/db/changes'
 import { getDeviceId } from '@/db/device'
 import { dbCountByIndex, dbGet } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
@@ -14,6 +15,9 @@ export const CASE_ROW_STORES = [
   STORES.SECONDARY_SAMPLES,
   STORES.SECONDARY_TRAVEL_COUNTRIES,
 ] as const
+
+/** Changes with every write to a row of any case. */
+export const caseRowsRevision = (): string => CASE_ROW_STORES.map(storeRevision).join()
 
 export async function hasChildRows(caseUuid: string): Promise<boolean> {
   if (!caseUuid) return false

@@ -7,9 +7,16 @@ import { serverIdOf } from '@/db/serverCopy'
 import { buildCaseSyncPayload } from '@/records/caseBody'
 import { buildCaseHeaderBody } from '@/records/caseHeaderBody'
 import { emitSyncEvent } from '../events'
-import { markAttempting, markFailed, markSynced, patchRecord, startedAfresh } from '../recordState'
+import {
+  isUpToDate,
+  markAttempting,
+  markFailed,
+  markSynced,
+  patchRecord,
+  startedAfresh,
+} from '../recordState'
 import { postSyncJson } from '../reportedRequest'
-import { hasChildRows, isFinished, needsPhase2 } from './caseState'
+import { caseRowsRevision, hasChildRows, isFinished, needsPhase2 } from './caseState'
 import { EDITED_MEANWHILE, failed, isAccepted, notSendable, outOfScope, type PushOutcome } from './outcome'
 
 const STORE = STORES.SECONDARY_SCREENINGS
@@ -44,12 +51,12 @@ export async function pushCaseHeader(selected: SecondaryCase): Promise<PushOutco
   const result = await postSyncJson<CaseAnswer>('/secondary-screenings', body)
   const serverId = result.body?.data?.id
   if (!isAccepted(result) || !serverId) return failed(STORE, sent, result, 'phase1 ')
-  const opened = await patchRecord(STORE, sent.client_uuid, null, (stored) => ({
-    ...startedAfresh(stored),
-    id: serverId,
-    server_id: serverId,
-    sync_status: 'UNSYNCED',
-  }))
+  const opened = await patchRecord(STORE, sent.client_uuid, null, (stored) =>
+    // The case form may have sent the whole case meanwhile.
+    serverIdOf(stored) && isUpToDate(stored)
+      ? stored
+      : { ...startedAfresh(stored), id: serverId, server_id: serverId, sync_status: 'UNSYNCED' },
+  )
   emitSyncEvent('secondary-phase1', { client_uuid: sent.client_uuid, server_id: serverId })
   // A failure here is marked on the case, and the next pass takes it up.
   if (opened.ok && (await hasChildRows(sent.client_uuid))) await pushCaseSync(opened.record).catch(() => {})
@@ -72,8 +79,15 @@ export async function pushCaseSync(selected: SecondaryCase): Promise<PushOutcome
   // The server opens a case as OPEN and allows no step to be left out.
   if (isFinished(sent))
     await postSyncJson(path, { user_id: userId, case_status: 'IN_PROGRESS', record_version: 0 })
+  const rowsAsSent = caseRowsRevision()
   const body = await buildCaseSyncPayload(sent, { userId, codes: 'mapped' })
   const result = await postSyncJson<CaseAnswer>(path, body, FULL_CASE_TIMEOUT_MS)
+  // Rows have no version. Written to meanwhile, they make their case an edited one, to be sent again.
+  if (caseRowsRevision() !== rowsAsSent)
+    await patchRecord(STORE, sent.client_uuid, null, (stored) => ({
+      ...stored,
+      record_version: stored.record_version + 1,
+    }))
   return settle(sent, serverId, result)
 }
 
@@ -92,6 +106,8 @@ async function settle(
     emitSyncEvent('secondary-phase2', { client_uuid, server_id: serverId })
     return { ok: true }
   }
+  // What a proxy or a log-in page answers says nothing about the case.
+  if (!result.body) return failed(STORE, sent, result, 'phase2 ', result.status >= 400)
   if (result.status === 404) {
     // The server lost the case. Without an id it is opened there anew.
     await markFailed(STORE, sent, message || 'phase2 HTTP 404', { is4xx: true, id: null, server_id: null })

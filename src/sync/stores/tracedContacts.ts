@@ -1,5 +1,6 @@
 import type { TracedContact } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
+import { serverIdOf } from '@/db/serverCopy'
 import { buildTracedContactBody } from '@/records/tracedContactBody'
 import { emitSyncEvent } from '../events'
 import { markAttempting, markSynced } from '../recordState'
@@ -26,7 +27,7 @@ export async function pushTracedContact(selected: TracedContact): Promise<PushOu
 
   const result = await postSyncJson<{ id?: number }>('/traced-contacts', buildTracedContactBody(sent, caseId))
   if (!isAccepted(result)) return failed(STORE, sent, result, 'traced-contact ')
-  const server_id = result.body?.data?.id ?? null
+  const server_id = result.body?.data?.id ?? serverIdOf(sent)
   await markSynced(STORE, sent, { id: server_id, server_id })
   emitSyncEvent('traced-contact-synced', { client_uuid: sent.client_uuid, server_id })
   return { ok: true }
