@@ -120,6 +120,16 @@ it('carries a case that was finished offline to the server, with everything that
   expect(Object.values(await pendingNow())).toEqual([0, 0, 0, 0, 0])
 })
 
+it('does not keep a case back for long when its screening was late', async () => {
+  const record = await openCase(await capture())
+  controls().disturb({ path: '/primary-screenings', drop: 'before' })
+  await flushAll()
+  expect((await caseNow(record.client_uuid)).last_sync_error).toBe('No referral of this case is known.')
+  letMinutesPass(0.1)
+  await flushAll()
+  expect((await caseNow(record.client_uuid)).sync_status).toBe('SYNCED')
+})
+
 describe('a full case', () => {
   const FULL_CASE = { path: '/sync', method: 'POST' }
 

@@ -49,7 +49,7 @@ async function transmit(
 ): Promise<ScreeningTransmission> {
   const voided = screening.record_status === 'VOIDED'
   let serverId = serverIdOf(screening)
-  if (!voided || !serverId) {
+  if (!voided || !serverId || (await awaitsReferral(screening))) {
     const result = await send<ScreeningAnswer>('/primary-screenings', {
       body: { ...buildPrimaryScreeningPayload(screening), ...beside },
       timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
@@ -78,6 +78,13 @@ async function transmit(
   // The server lost the record: the next attempt brings it there again, and then voids it.
   await keepServerId(screening.client_uuid, null)
   return { result, serverId: null }
+}
+
+/** Only the answer to an upload names the server's referral; a page that was closed may have missed it. */
+async function awaitsReferral({ client_uuid, referral_created }: PrimaryScreening): Promise<boolean> {
+  if (referral_created !== 1) return false
+  const referrals = await dbGetByIndex(STORES.NOTIFICATIONS, 'primary_screening_id', client_uuid)
+  return referrals.some((referral) => !serverIdOf(referral))
 }
 
 // A void that fails after the upload must not forget that the server knows the record.

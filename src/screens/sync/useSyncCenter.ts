@@ -129,8 +129,11 @@ export function useSyncCenter() {
         const result = await retryRecord(failed)
         if (result === true) showToast('Uploaded.')
         else if (result === 'skipped') showToast('Open case view to complete sync.', 'warning')
-        else if (result) showToast('Still failing — see error.', 'danger')
-        else if (!failed.store.push) showToast('This record type syncs via its own view.', 'warning')
+        else if (result) {
+          showToast('Still failing — see error.', 'danger')
+          // The record waits again and has left the list that showed its error.
+          outcome.value = { level: 'err', title: 'Sync failed', desc: result.error }
+        } else if (!failed.store.push) showToast('This record type syncs via its own view.', 'warning')
       })
     },
   }

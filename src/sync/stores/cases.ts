@@ -17,7 +17,15 @@ import {
 } from '../recordState'
 import { postSyncJson } from '../reportedRequest'
 import { caseRowsRevision, hasChildRows, isFinished, needsPhase2 } from './caseState'
-import { EDITED_MEANWHILE, failed, isAccepted, notSendable, outOfScope, type PushOutcome } from './outcome'
+import {
+  EDITED_MEANWHILE,
+  failed,
+  isAccepted,
+  isClientError,
+  notSendable,
+  outOfScope,
+  type PushOutcome,
+} from './outcome'
 
 const STORE = STORES.SECONDARY_SCREENINGS
 const FULL_CASE_TIMEOUT_MS = APP_CONFIG.SYNC_TIMEOUT_MS + 4000
@@ -43,14 +51,16 @@ export async function pushCaseHeader(selected: SecondaryCase): Promise<PushOutco
   const sent = await markAttempting(STORE, selected)
   if (!sent) return EDITED_MEANWHILE
 
-  const body = buildCaseHeaderBody(sent, {
-    openedBy: openerOf(sent),
-    referral: await dbGet(STORES.NOTIFICATIONS, sent.notification_id!),
-    screening: await dbGet(STORES.PRIMARY_SCREENINGS, sent.primary_screening_id!),
-  })
+  const referral = await dbGet(STORES.NOTIFICATIONS, sent.notification_id!)
+  const screening = await dbGet(STORES.PRIMARY_SCREENINGS, sent.primary_screening_id!)
+  const body = buildCaseHeaderBody(sent, { openedBy: openerOf(sent), referral, screening })
   const result = await postSyncJson<CaseAnswer>('/secondary-screenings', body)
   const serverId = result.body?.data?.id
-  if (!isAccepted(result) || !serverId) return failed(STORE, sent, result, 'phase1 ')
+  if (!isAccepted(result) || !serverId) {
+    // The server can't place a case whose screening is still on its way. That is no reason to wait long.
+    const isEarly = screening !== null && !serverIdOf(screening)
+    return failed(STORE, sent, result, 'phase1 ', isClientError(result) && !isEarly)
+  }
   const opened = await patchRecord(STORE, sent.client_uuid, null, (stored) =>
     // The case form may have sent the whole case meanwhile.
     serverIdOf(stored) && isUpToDate(stored)
