@@ -3,7 +3,7 @@ import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import { dbGet, dbGetByIndex } from '@/db/operations'
+import { dbGet, dbGetByIndex, dbPut } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { captureScreening, voidScreening, type CaptureValues } from '@/records/primaryScreening'
 import { isUpToDate } from '@/sync/recordState'
@@ -63,7 +63,7 @@ describe('after a save', () => {
 
   it('the sync engine, coming upon it while the server is slow, sends it no second time', async () => {
     const { client_uuid } = (await captureScreening(officer, traveller)).screening
-    server.controls!.disturb({ path: '/primary-screenings', delayMs: 80 })
+    server.controls!.disturb({ path: '/primary-screenings', delayMs: 400 })
     const sending = uploads.uploadPrimaryNow(client_uuid)
     await vi.waitFor(() => expect(posts()).toBe(1))
     await pushPrimary((await stored(client_uuid))!)
@@ -134,4 +134,20 @@ it('carries a void that was made while the screening was on its way', async () =
   expect(await stored(client_uuid)).toMatchObject({ record_status: 'VOIDED', sync_status: 'SYNCED' })
   const onServer = [...server.database.table<{ id: number; client_uuid: string }>('screenings').all()]
   expect(onServer.find((each) => each.client_uuid === client_uuid)).toMatchObject({ record_status: 'VOIDED' })
+})
+
+it("a void brings the referral's id too, where the upload's answer was missed", async () => {
+  const { screening, referral } = await captureScreening(officer, symptomatic)
+  server.controls!.disturb({ path: '/primary-screenings', drop: 'after' })
+  await uploads.uploadReferralNow(screening.client_uuid)
+  const onServer = [...server.database.table<{ id: number; client_uuid: string }>('screenings').all()]
+  const id = onServer.find(({ client_uuid }) => client_uuid === screening.client_uuid)!.id
+  await dbPut(STORES.PRIMARY_SCREENINGS, { ...(await stored(screening.client_uuid))!, id })
+  await voidScreening(screening.client_uuid, 'Entered twice by mistake')
+  await uploads.manualSync()
+  expect(await dbGet(STORES.NOTIFICATIONS, referral!.client_uuid)).toMatchObject({
+    id: expect.any(Number),
+    status: 'CLOSED',
+    sync_status: 'SYNCED',
+  })
 })
