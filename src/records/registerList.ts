@@ -1,6 +1,5 @@
 import { shallowReactive } from 'vue'
 import { messageOf } from '@/core/errors'
-import { nowTimestamp } from '@/core/recordTime'
 import { readText, writeText } from '@/core/storage'
 import type { SyncFields } from '@/db/recordTypes'
 
@@ -33,6 +32,8 @@ export interface RegisterSource<Row extends { client_uuid: string }, Item extend
   /** Local-storage key: up to when the server's changes have been taken over. */
   cursorKey: string
   isOnline: () => boolean
+  /** The server's time, as far as the device knows it: changes are counted from it. */
+  serverNow: () => string
   /** A page of what the device holds under the filters, in the order of the list. */
   readLocalPage: (offset: number) => Promise<Row[]>
   readDamaged: () => Promise<Row[]>
@@ -137,7 +138,7 @@ export function createRegisterList<
       const counted = source.recount()
       if (askServerAfter) await new Promise((done) => setTimeout(done, askServerAfter))
       if (source.isOnline() && !isOvertaken()) {
-        const startedAt = nowTimestamp()
+        const startedAt = source.serverNow()
         const answer = await source.fetchPage(1)
         if (isOvertaken()) return
         if (answer) {
@@ -204,7 +205,7 @@ export function createRegisterList<
     const pull: Pull =
       interruptedPull?.since === since
         ? interruptedPull
-        : { since, startedAt: nowTimestamp(), page: 1, taken: 0 }
+        : { since, startedAt: source.serverNow(), page: 1, taken: 0 }
     interruptedPull = pull
     try {
       for (let more = true; more; pull.page += 1) {

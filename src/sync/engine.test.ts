@@ -200,7 +200,7 @@ describe('a full case', () => {
 
   it('is sent again when one of its lists was saved while it was under way', async () => {
     const record = await openCase(await capture())
-    controls().disturb({ ...FULL_CASE, delayMs: 60 })
+    controls().disturb({ ...FULL_CASE, delayMs: 600 })
     const pass = flushAll()
     await vi.waitFor(() => expect(controls().requests('/sync')).toHaveLength(1))
     const exposure = { client_uuid: 'e', exposure_code: 'sick_contact', response: 'YES' }

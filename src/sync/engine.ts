@@ -3,7 +3,7 @@ import { messageOf } from '@/core/errors'
 import { STORES } from '@/db/schema'
 import { emitSyncEvent, syncLog } from './events'
 import { rearmAll } from './rearm'
-import { pushStore, unfinishedCases, uploadsInFlight, type StoreTally } from './storePass'
+import { lookEverywhere, pushStore, unfinishedCases, uploadsInFlight, type StoreTally } from './storePass'
 import { pushAlert } from './stores/alerts'
 import { pushCaseHeader, pushCaseSync } from './stores/cases'
 import { reconcileNotification } from './stores/notifications'
@@ -49,6 +49,8 @@ export async function flushAll(reason = 'manual'): Promise<FlushResult> {
   }
   flushing = true
   emitSyncEvent('flush-start', { reason })
+  // The heartbeat costs nothing while no record changed; whatever else asks for a flush has a reason.
+  if (!reason.startsWith('heartbeat')) lookEverywhere()
   const begun = Date.now()
   const stats: FlushStatistics = {}
   try {

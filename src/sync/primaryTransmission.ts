@@ -35,7 +35,9 @@ export function transmitScreening(
   beside: Record<string, unknown> = {},
   send: typeof requestJson = requestJson,
 ): Promise<ScreeningTransmission> {
-  const key = `${screening.client_uuid} ${screening.record_status}`
+  // An attempt raises the version; only another content makes another upload.
+  const { record_version: _attempt, ...content } = buildPrimaryScreeningPayload(screening)
+  const key = JSON.stringify([screening.record_status, screening.void_reason, content])
   const transmission =
     underWay.get(key) ?? transmit(screening, beside, send).finally(() => underWay.delete(key))
   underWay.set(key, transmission)

@@ -1,4 +1,5 @@
 import { messageOf } from '@/core/errors'
+import { storeRevision } from '@/db/changes'
 import { dbGetMany, dbKeysByIndex } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES, type StoreRecord } from '@/db/schema'
@@ -24,8 +25,26 @@ async function* readInTurn<S extends SyncedStore>(store: S, keys: readonly IDBVa
     for (const record of await dbGetMany(store, keys.slice(at, at + READ_AT_ONCE))) if (record) yield record
 }
 
+/** The revision of a store at which nothing waited in it. */
+const atRest = new Map<SyncedStore, number>()
+
+/** Has the next pass look into every store. A tab that died may have written without a word. */
+export const lookEverywhere = (): void => atRest.clear()
+
+async function waitingKeys(store: SyncedStore): Promise<IDBValidKey[]> {
+  const revision = storeRevision(store)
+  if (atRest.get(store) === revision) return []
+  try {
+    const keys = await dbKeysByIndex(store, 'sync_status', 'UNSYNCED')
+    if (!keys.length) atRest.set(store, revision)
+    return keys
+  } catch {
+    return []
+  }
+}
+
 export async function* waitingRecords<S extends SyncedStore>(store: S): Selection<S> {
-  const keys = await dbKeysByIndex(store, 'sync_status', 'UNSYNCED').catch(() => [])
+  const keys = await waitingKeys(store)
   for await (const record of readInTurn(store, keys)) if (record.sync_status === 'UNSYNCED') yield record
 }
 

@@ -1,5 +1,6 @@
 import { readSignedInUser } from '@/access/session'
 import { createRegisterList, type RegisterSource } from '@/records/registerList'
+import { serverNow } from '@/sync/serverTime'
 import { capturedAt, filterTest, traitsOf, type RegisterFilters } from './filters'
 import { readDamagedScreenings, readIdbPage } from './localRegister'
 import { entryFromServer, type PrimaryRegisterEntry, type ServerItem } from './registerEntry'
@@ -25,6 +26,7 @@ export const createPrimaryList = (filters: RegisterFilters, surroundings: Surrou
     ...surroundings,
     logName: '[PR]',
     cursorKey: 'qt_pr_last_server_sync',
+    serverNow,
     readLocalPage: (offset) => readIdbPage(readSignedInUser().poe_code, filters, offset),
     readDamaged: () => readDamagedScreenings(readSignedInUser().poe_code),
     fetchPage: (page, changedSince) => fetchServerPage(filters, page, changedSince),
