@@ -21,7 +21,6 @@ const assetList = (): Plugin => ({
 })
 
 const api = process.env.API_ADDRESS
-const target = 'es2022'
 
 export default defineConfig({
   plugins: [
@@ -32,8 +31,8 @@ export default defineConfig({
   ],
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
   build: {
-    target,
-    cssTarget: target,
+    // Rewriting logical properties for old browsers would change which rule wins.
+    cssTarget: 'es2022',
     chunkSizeWarningLimit: 900,
     rolldownOptions: {
       checks: { pluginTimings: false },
