@@ -8,7 +8,10 @@ const start = (command, args, env = {}) =>
   spawn(command, args, { cwd: root, stdio: 'inherit', env: { ...process.env, ...env } })
 
 const children = [
-  start(tool('tsx'), ['watch', '--clear-screen=false', 'server/main.ts'], { PORT: String(port + 1) }),
+  start(tool('tsx'), ['watch', '--clear-screen=false', 'server/main.ts'], {
+    PORT: String(port + 1),
+    APP_ADDRESS: `http://localhost:${port}`,
+  }),
   start(tool('vite'), ['--port', String(port), '--strictPort'], {
     API_ADDRESS: `http://127.0.0.1:${port + 1}`,
   }),

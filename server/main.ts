@@ -4,7 +4,7 @@ import { accountsOf } from './accounts'
 import { startServer } from './app'
 import type { ResetMail } from './resource'
 
-const { PORT = '8080', HOST, DATA_DIR = '.data', DEMO_PASSWORD, TEST_CONTROLS } = process.env
+const { PORT = '8080', HOST, DATA_DIR = '.data', DEMO_PASSWORD, TEST_CONTROLS, APP_ADDRESS } = process.env
 const mailDir = join(DATA_DIR, 'mail')
 
 /** There is no mail server here: the message lies in a file until somebody reads it. */
@@ -33,7 +33,7 @@ const server = await startServer({
 const accounts = [...accountsOf(server.database).all()]
 const password = DEMO_PASSWORD ? 'as set in DEMO_PASSWORD' : 'screening'
 console.log(`
-  ${server.address.replace('127.0.0.1', 'localhost')}
+  ${APP_ADDRESS ?? server.address.replace('127.0.0.1', 'localhost')}
 
   Demonstration accounts, password ${password}:
 ${accounts
