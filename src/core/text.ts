@@ -5,18 +5,14 @@ export const codeText = (code: unknown): string => (code == null ? '' : String(c
 export const plural = (count: number, one: string, many = `${one}s`): string =>
   `${count} ${count === 1 ? one : many}`
 
-/** Up to two initials of a person's name. */
-export function initialsOf(name: unknown): string {
-  const words = String(name ?? '')
-    .trim()
+/** The first letters of a name's first two words. */
+export const initialsOf = (name: unknown): string =>
+  String(name ?? '')
     .split(/\s+/)
     .filter(Boolean)
-  const picked = words.length > 2 ? [words[0]!, words.at(-1)!] : words
-  return picked
-    .map((word) => Array.from(word)[0]!)
+    .slice(0, 2)
+    .map((word) => Array.from(word)[0]!.toUpperCase())
     .join('')
-    .toUpperCase()
-}
 
 /** Flags arrive as 1, true, "1" or "true", depending on who wrote them. */
 export const isFlagSet = (value: unknown): boolean =>
