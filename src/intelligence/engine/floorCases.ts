@@ -1,4 +1,4 @@
-import { hasAny } from './lib'
+import { hasAny, NO_POINTS } from './lib'
 import type { DiagnosisCandidate } from './types'
 
 /** Everyday illnesses that stand in when no disease of the knowledge base is left for a sick traveller. */
@@ -25,18 +25,7 @@ function floorCase(
     matched_hallmarks: [],
     matched_symptoms: [...present],
     matched_exposures: [],
-    score_breakdown: {
-      gate_score: 0,
-      symptom_score: 22,
-      exposure_score: 0,
-      syndrome_bonus: 0,
-      outbreak_bonus: 0,
-      vaccination_modifier: 0,
-      onset_modifier: 0,
-      absent_hallmark_penalty: 0,
-      contradiction_penalty: 0,
-      override_boost: 0,
-    },
+    score_breakdown: { ...NO_POINTS, symptom_score: 22 },
     key_distinguishers: [],
     recommended_tests: [],
     immediate_actions: ['Routine clinical assessment', 'Symptomatic care'],

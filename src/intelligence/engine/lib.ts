@@ -73,6 +73,20 @@ export const bandForScore = (bands: readonly BandRow[], score: number): Confiden
 export const clampScore = (score: number, lowest = 0, highest = 100): number =>
   Math.min(highest, Math.max(lowest, Math.round(score)))
 
+/** The score of a candidate that the knowledge base did not score. */
+export const NO_POINTS = Object.freeze({
+  gate_score: 0,
+  symptom_score: 0,
+  exposure_score: 0,
+  syndrome_bonus: 0,
+  outbreak_bonus: 0,
+  vaccination_modifier: 0,
+  onset_modifier: 0,
+  absent_hallmark_penalty: 0,
+  contradiction_penalty: 0,
+  override_boost: 0,
+})
+
 /** An id marked both present and absent says nothing: it is taken out of both lists. */
 export function dropConflicts(
   present: Ids | null | undefined,

@@ -1,4 +1,4 @@
-import { clampScore, findScoredDisease, hasAny, listOf, pointsFor } from './lib'
+import { clampScore, findScoredDisease, hasAny, listOf, NO_POINTS, pointsFor } from './lib'
 import { BLEED_GATED_DISEASES, DECLARATION_BLEEDING_SIGNS } from './sets'
 import type { Points } from '../knowledge/types'
 import type {
@@ -175,15 +175,9 @@ export function declaredCandidate(
     raw_score: explanation.final_score,
     confidence_band: explanation.confidence_band,
     score_breakdown: {
-      gate_score: 0,
+      ...NO_POINTS,
       symptom_score: explanation.base_symptom_score,
       exposure_score: explanation.base_exposure_score,
-      syndrome_bonus: 0,
-      outbreak_bonus: 0,
-      vaccination_modifier: 0,
-      onset_modifier: 0,
-      absent_hallmark_penalty: 0,
-      contradiction_penalty: 0,
       override_boost: explanation.override_boost,
     },
     _officer_forced: true,
