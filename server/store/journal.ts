@@ -78,5 +78,3 @@ export function openJournal(file: string) {
     },
   }
 }
-
-export type Journal = ReturnType<typeof openJournal>

@@ -1,6 +1,6 @@
 /** The codes of a case on the wire. Each uploader has its own way with a value that the server may not know. */
 
-export const CASE_STATUSES = ['OPEN', 'IN_PROGRESS', 'DISPOSITIONED', 'CLOSED'] as const
+const CASE_STATUSES = ['OPEN', 'IN_PROGRESS', 'DISPOSITIONED', 'CLOSED'] as const
 const RISK_LEVELS = ['LOW', 'MEDIUM', 'HIGH', 'CRITICAL'] as const
 
 interface Mapping<Code extends string> {

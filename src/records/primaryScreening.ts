@@ -110,7 +110,7 @@ function reasonText(officer: Officer, screening: PrimaryScreening, priority: Ref
 }
 
 /** Asks for a secondary screening. It is never uploaded: the server raises its own referral. */
-export function buildReferral(officer: Officer, screening: PrimaryScreening): ReferralNotification {
+function buildReferral(officer: Officer, screening: PrimaryScreening): ReferralNotification {
   const priority = referralPriority(screening.temperature_value)
   const { captured_at } = screening
   return {

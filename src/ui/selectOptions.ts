@@ -7,7 +7,7 @@ export interface SelectRow {
   separator: boolean
 }
 
-export const SEPARATOR = '__sep__'
+const SEPARATOR = '__sep__'
 const RULE = '─'.repeat(13)
 
 const textOf = (value: unknown): string => (value == null ? '' : String(value))

@@ -38,7 +38,7 @@ export const ROLE_LABELS: Readonly<Record<string, string>> = Object.freeze({
 
 const OPEN_ALERTS = { count: 'alerts', tone: 'danger' } as const
 
-export const MENU: readonly MenuGroup[] = [
+const MENU: readonly MenuGroup[] = [
   {
     items: [
       {

@@ -39,7 +39,7 @@ const TIERS = [
 ]
 
 /** 0 is the most urgent; an unknown tier comes last. */
-export function tierRank(tier: string): number {
+function tierRank(tier: string): number {
   const rank = TIERS.indexOf(tier)
   return rank === -1 ? 9 : rank
 }

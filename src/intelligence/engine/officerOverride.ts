@@ -84,7 +84,7 @@ export function getOfficerOverrideEligibility(
 }
 
 /** Coarser than the engine's own bands. */
-export function officerBand(score: number): ConfidenceBand {
+function officerBand(score: number): ConfidenceBand {
   if (score >= 70) return 'high'
   if (score >= 50) return 'moderate'
   return score >= 30 ? 'low' : 'minimal'

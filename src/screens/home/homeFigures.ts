@@ -44,7 +44,7 @@ export interface ActivityEvent {
   age_minutes?: number | null
 }
 
-export const UNKNOWN_FIGURE = '--'
+const UNKNOWN_FIGURE = '--'
 
 /** Every figure of the screen: the live counter, else the summary's, else what stands for nothing known. */
 export function homeFigures(summary: HomeSummary | null, live: LiveCounters | null) {

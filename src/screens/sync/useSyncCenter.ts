@@ -15,7 +15,7 @@ import { loadStats, type CenterStatistics, type FailedRecord } from '@/sync/manu
 import { showToast } from './syncToast'
 
 /** Follows the device's own word on whether there is a network. */
-export function useOnline() {
+function useOnline() {
   const isOnline = ref(navigator.onLine)
   const read = () => void (isOnline.value = navigator.onLine)
   onMounted(() => {

@@ -22,7 +22,7 @@ interface CachedBundle {
 const readCache = () => readJson<Partial<CachedBundle> | null>(CACHE_KEY)
 
 /** Puts a bundle in force, keeps it for the next start and tells every reader. */
-export function replacePoeBundle(
+function replacePoeBundle(
   data: PoeBundle,
   about: { etag: string | null; version: unknown; counts: unknown; source?: string },
 ): void {

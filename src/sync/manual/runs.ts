@@ -123,7 +123,7 @@ export async function syncStore(key: CenterStoreName, follow: Follow = () => {})
 }
 
 /** Puts failed records back into the queue; tells how many were still failed. */
-export async function requeueFailed(listed: readonly FailedRecord[]): Promise<number> {
+async function requeueFailed(listed: readonly FailedRecord[]): Promise<number> {
   let requeued = 0
   for (const { store, record } of listed)
     await patchRecord(store.key, record.client_uuid, null, (stored) => {

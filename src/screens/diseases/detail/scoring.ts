@@ -16,7 +16,7 @@ export const entriesOf = (points: Points | undefined): PointsEntry[] =>
   Object.entries(points ?? {}).map(([code, value]) => ({ code, points: value }))
 
 /** The steps of the legend over the weights. */
-export function weightTone(weight: number): Tone {
+function weightTone(weight: number): Tone {
   if (weight >= 35) return 'critical'
   if (weight >= 20) return 'warning'
   if (weight >= 14) return 'info'

@@ -3,8 +3,8 @@ import type { TravelDirection } from '@/db/recordTypes'
 import { typedTemperature, type CaptureValues, type CardinalSign } from '@/records/primaryScreening'
 import { FEVER_C, HIGH_FEVER_C } from '@/records/temperature'
 
-export const TEMPERATURE_MIN = 30
-export const TEMPERATURE_MAX = 43
+const TEMPERATURE_MIN = 30
+const TEMPERATURE_MAX = 43
 export const NAME_MAX_LENGTH = 150
 const NAME_MIN_LENGTH = 2
 /** From here on a traveller can't be called free of symptoms. */

@@ -160,7 +160,7 @@ export interface Traits {
 export const capturedAt = (entry: Pick<PrimaryRegisterEntry, 'captured_at'>): number =>
   parseRecordTime(entry.captured_at)?.getTime() ?? -Infinity
 
-export const celsiusOf = (
+const celsiusOf = (
   entry: Pick<PrimaryRegisterEntry, 'temperature_c' | 'temperature_value' | 'temperature_unit'>,
 ) => entry.temperature_c ?? toCelsius(entry.temperature_value, entry.temperature_unit)
 

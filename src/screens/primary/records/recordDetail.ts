@@ -42,7 +42,7 @@ const REFERRAL_STEPS: readonly (string | undefined)[] = [
 ] satisfies ReferralStatus[]
 
 /** A referral never goes back: this device may know of a case that the server has yet to receive. */
-export function progressedReferral(
+function progressedReferral(
   stored: ReferralNotification,
   received: NonNullable<ReferralChain['notification']>,
 ): ReferralNotification {
