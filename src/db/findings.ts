@@ -1,7 +1,7 @@
 import { onStoreWrites } from './changes'
 import { getCentralDb } from './connection'
-import { dbCount, dbGetByIndex, dbGetMany } from './operations'
-import { STORE_KEY_PATHS, type StoreIndex, type StoreName, type StoreRecord } from './schema'
+import { dbCount, dbGetByIndex, dbGetMany, keyOf } from './operations'
+import { type StoreIndex, type StoreName, type StoreRecord } from './schema'
 
 export interface Findings<T> {
   /** How many records the store holds. */
@@ -32,8 +32,6 @@ export function keepFinding<S extends StoreName, T>(
     for (const key of writes.get(store) ?? []) changed.add(key)
   })
 
-  const keyOf = (record: StoreRecord<S>) => (record as Record<string, IDBValidKey>)[STORE_KEY_PATHS[store]]!
-
   function note(key: IDBValidKey, record: StoreRecord<S> | undefined) {
     const finding = record ? look(record) : null
     if (finding === null) found.delete(key)
@@ -46,15 +44,15 @@ export function keepFinding<S extends StoreName, T>(
     changed.clear()
     if (within) {
       const records = await dbGetByIndex(store, within.index, within.range)
-      for (const record of records) note(keyOf(record), record)
+      for (const record of records) note(keyOf(store, record), record)
       return
     }
     let range: IDBKeyRange | null = null
     for (;;) {
       const records = (await db.getAll(store, range, READ_AT_ONCE)) as StoreRecord<S>[]
-      for (const record of records) note(keyOf(record), record)
+      for (const record of records) note(keyOf(store, record), record)
       if (records.length < READ_AT_ONCE) return
-      range = IDBKeyRange.lowerBound(keyOf(records.at(-1)!), true)
+      range = IDBKeyRange.lowerBound(keyOf(store, records.at(-1)), true)
     }
   }
 

@@ -74,7 +74,8 @@ export async function inTransaction<T>(
   return result
 }
 
-const keyOf = (store: StoreName, record: unknown) =>
+/** The value under which a record is stored. */
+export const keyOf = (store: StoreName, record: unknown): IDBValidKey =>
   (record as Record<string, IDBValidKey>)[STORE_KEY_PATHS[store]]!
 
 export async function dbGet<S extends StoreName>(store: S, key: IDBValidKey): Promise<StoreRecord<S> | null> {

@@ -11,6 +11,7 @@ import type {
   ReferralPriority,
   TravelDirection,
 } from '@/db/recordTypes'
+import { nextVersion } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { FEVER_C, HIGH_FEVER_C } from './temperature'
 
@@ -169,8 +170,6 @@ export async function captureScreening(officer: Officer, values: CaptureValues):
 }
 
 export const VOID_REASON_MIN_LENGTH = 10
-
-const nextVersion = (record: { record_version?: number }) => (record.record_version || 1) + 1
 
 /** Marks a screening void and closes its referrals. False when the record is gone or the reason too short. */
 export async function voidScreening(clientUuid: string, reason: string): Promise<boolean> {

@@ -1,13 +1,12 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { refusal, requestJson, type RequestResult } from '@/core/http'
+import { refusal, requestJson, type RequestOptions, type RequestResult } from '@/core/http'
 import { dbGetByIndex } from '@/db/operations'
 import type { PrimaryScreening } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
-import { isUpToDate, patchRecord } from './recordState'
-import { serverNow } from './serverTime'
+import { answered, isUpToDate, patchRecord } from './recordState'
 
 export interface ScreeningAnswer {
   id?: number | null
@@ -65,22 +64,29 @@ async function transmit(
     await keepServerId(screening.client_uuid, serverId)
     await linkServerReferral(screening, result.body?.data?.notification?.id)
   }
-  const result = await send<ScreeningAnswer>(
-    `/primary-records/${encodeURIComponent(String(serverId))}/void`,
+  const result = await requestVoid(
+    serverId,
     {
-      method: 'PATCH',
-      body: {
-        user_id: readSignedInUser().id ?? screening.created_by_user_id,
-        void_reason: screening.void_reason,
-      },
-      timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
+      user_id: readSignedInUser().id ?? screening.created_by_user_id,
+      void_reason: screening.void_reason,
     },
+    { timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS },
+    send,
   )
   if (result.status !== 404) return { result, serverId }
   // The server lost the record: the next attempt brings it there again, and then voids it.
   await keepServerId(screening.client_uuid, null)
   return { result, serverId: null }
 }
+
+/** Asks the server to void a screening that it holds. */
+export const requestVoid = (
+  serverId: number | string,
+  body: { user_id: number | null | undefined; void_reason: string | null },
+  options: Pick<RequestOptions, 'timeoutMs'> = {},
+  send: typeof requestJson = requestJson,
+): Promise<RequestResult<ScreeningAnswer>> =>
+  send(`/primary-records/${encodeURIComponent(String(serverId))}/void`, { method: 'PATCH', body, ...options })
 
 /** Only the answer to an upload names the server's referral; a page that was closed may have missed it. */
 async function awaitsReferral({ client_uuid, referral_created }: PrimaryScreening): Promise<boolean> {
@@ -100,23 +106,12 @@ export async function linkServerReferral(
 ): Promise<void> {
   if (!referralId || screening.referral_created !== 1) return
   const referrals = await dbGetByIndex(STORES.NOTIFICATIONS, 'primary_screening_id', screening.client_uuid)
-  const now = serverNow()
   for (const referral of referrals) {
     if (referral.id && isUpToDate(referral)) continue
-    await patchRecord(STORES.NOTIFICATIONS, referral.client_uuid, null, (stored) => {
-      const record_version = (stored.record_version || 1) + 1
-      return {
-        ...stored,
-        id: referralId,
-        server_id: referralId,
-        sync_status: 'SYNCED',
-        synced_at: now,
-        last_sync_error: null,
-        sync_retryable: undefined,
-        record_version,
-        last_synced_record_version: record_version,
-        updated_at: now,
-      }
-    })
+    await patchRecord(STORES.NOTIFICATIONS, referral.client_uuid, null, (stored) => ({
+      ...answered(stored),
+      id: referralId,
+      server_id: referralId,
+    }))
   }
 }

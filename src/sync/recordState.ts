@@ -3,6 +3,7 @@ import { parseRecordTime } from '@/core/recordTime'
 import { readSignedInUser } from '@/access/session'
 import { inTransaction, plainCopy } from '@/db/operations'
 import type { SyncFields } from '@/db/recordTypes'
+import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORE_KEY_PATHS, type StoreRecord } from '@/db/schema'
 import { emitSyncEvent } from './events'
 import { serverClock, serverNow } from './serverTime'
@@ -29,8 +30,6 @@ export type PatchOutcome<T> =
       err?: string
     }
 
-const versionOr = (record: SyncFields, fallback: 0 | 1): number => Number(record.record_version) || fallback
-
 /**
  * Changes one record as it is stored now, in one transaction. With `expectedVersion` a record that
  * has been edited since is left alone.
@@ -49,7 +48,7 @@ export async function patchRecord<S extends SyncedStore>(
       return { aborted: 'get-error', err: messageOf(error) }
     }
     if (!stored) return { aborted: 'no-record' }
-    if (expectedVersion !== null && versionOr(stored, 0) > expectedVersion)
+    if (expectedVersion !== null && (stored.record_version ?? 0) > expectedVersion)
       return { aborted: 'concurrent-edit', current: stored }
 
     let next: StoreRecord<S> | null | undefined
@@ -77,12 +76,12 @@ export async function markAttempting<S extends SyncedStore>(
   selected: StoreRecord<S>,
 ): Promise<StoreRecord<S> | null> {
   const now = serverNow()
-  const outcome = await patchRecord(store, selected.client_uuid, versionOr(selected, 1), (stored) => ({
+  const outcome = await patchRecord(store, selected.client_uuid, versionOf(selected), (stored) => ({
     ...stored,
     sync_attempt_count: (stored.sync_attempt_count ?? 0) + 1,
     last_sync_attempt_at: now,
     last_sync_error: null,
-    record_version: versionOr(stored, 1) + 1,
+    record_version: nextVersion(stored),
     updated_at: now,
   }))
   if (outcome.ok) return outcome.record
@@ -104,12 +103,12 @@ export async function markSynced<S extends SyncedStore>(
   extra: Partial<StoreRecord<S>> = {},
 ): Promise<void> {
   const now = serverNow()
-  const sentVersion = versionOr(sent, 1)
+  const sentVersion = versionOf(sent)
   const outcome = await patchRecord(store, sent.client_uuid, null, (stored) => {
     // Another uploader may have sent a later state first.
-    if (isUpToDate(stored) && versionOr(stored, 1) > sentVersion) return { ...stored, ...extra }
+    if (isUpToDate(stored) && versionOf(stored) > sentVersion) return { ...stored, ...extra }
     // A record that is saved anew starts again at version 1.
-    const editedMeanwhile = versionOr(stored, 1) !== sentVersion
+    const editedMeanwhile = versionOf(stored) !== sentVersion
     return {
       ...stored,
       ...extra,
@@ -119,7 +118,7 @@ export async function markSynced<S extends SyncedStore>(
       last_sync_error: null,
       _4xx_streak: 0,
       last_synced_record_version: sentVersion,
-      record_version: versionOr(stored, 1),
+      record_version: versionOf(stored),
       synced_at: now,
       updated_at: now,
     }
@@ -150,10 +149,26 @@ export async function markFailed<S extends SyncedStore>(
       last_sync_error,
       sync_retryable: true,
       _4xx_streak: (stored._4xx_streak ?? 0) + (is4xx ? 1 : 0),
-      record_version: versionOr(stored, 1) + 1,
+      record_version: nextVersion(stored),
       updated_at: now,
     }
   })
+}
+
+/** The server's answer was laid over a record: one change more, and nothing of it left to send. */
+export function answered<T extends SyncFields>(stored: T): T {
+  const now = serverNow()
+  const record_version = nextVersion(stored)
+  return {
+    ...stored,
+    sync_status: 'SYNCED',
+    synced_at: now,
+    last_sync_error: null,
+    sync_retryable: undefined,
+    record_version,
+    last_synced_record_version: record_version,
+    updated_at: now,
+  }
 }
 
 /** A record put back into the queue: sent at once, whatever happened to it before. */
@@ -163,7 +178,7 @@ export const startedAfresh = <T extends SyncFields>(stored: T): T => ({
   sync_attempt_count: 0,
   last_sync_attempt_at: null,
   last_sync_error: null,
-  record_version: versionOr(stored, 1) + 1,
+  record_version: nextVersion(stored),
   updated_at: serverNow(),
 })
 

@@ -8,6 +8,7 @@ import { probe as probeDatabase } from '@/db/connection'
 import { keepFinding } from '@/db/findings'
 import { dbCountByIndex, dbGet, dbGetAll, dbGetByIndex, dbGetMany } from '@/db/operations'
 import type { SyncFields } from '@/db/recordTypes'
+import { nextVersion } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { SYNC_CENTER_STORES } from '@/sync/manual/centerStores'
 import { isQuarantined } from '@/sync/manual/statistics'
@@ -125,7 +126,7 @@ async function requeueWithoutServerId(): Promise<void> {
           ? {
               ...stored,
               sync_status: 'UNSYNCED',
-              record_version: (stored.record_version || 1) + 1,
+              record_version: nextVersion(stored),
               updated_at: nowTimestamp(),
             }
           : stored,

@@ -4,6 +4,7 @@ import { messageOf } from '@/core/errors'
 import { refusal, requestJson, type RequestResult } from '@/core/http'
 import { dbGet, dbGetByIndex } from '@/db/operations'
 import type { LooseRecord, SyncFields } from '@/db/recordTypes'
+import { nextVersion } from '@/db/recordVersion'
 import { STORES, type StoreRecord } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import { buildAggregatedBody } from '@/records/aggregatedBody'
@@ -37,7 +38,7 @@ async function markAttemptLocal<S extends SyncedStore>(
   const outcome = await patchRecord(store, clientUuid, null, (stored) => ({
     ...stored,
     sync_attempt_count: (stored.sync_attempt_count ?? 0) + 1,
-    record_version: (stored.record_version || 1) + 1,
+    record_version: nextVersion(stored),
     updated_at: serverNow(),
   }))
   return outcome.ok ? outcome.record : null
@@ -155,7 +156,7 @@ async function releaseFollowups(alertUuid: string, alertId: number | string) {
             sync_status: 'UNSYNCED',
             sync_retryable: undefined,
             last_sync_error: null,
-            record_version: (stored.record_version || 1) + 1,
+            record_version: nextVersion(stored),
             updated_at: serverNow(),
           },
     )

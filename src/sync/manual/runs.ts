@@ -4,6 +4,7 @@ import { nowTimestamp } from '@/core/recordTime'
 import { readText, writeText } from '@/core/storage'
 import { plural } from '@/core/text'
 import { dbGet } from '@/db/operations'
+import { nextVersion } from '@/db/recordVersion'
 import { patchRecord, startedAfresh } from '../recordState'
 import { SYNC_CENTER_STORES, type CenterStore, type CenterStoreName } from './centerStores'
 import type { PushResult, Sender } from './pushes'
@@ -152,7 +153,7 @@ export async function retryRecord({ store, record }: FailedRecord): Promise<Push
           ...stored,
           sync_status: 'UNSYNCED',
           last_sync_error: null,
-          record_version: (stored.record_version || 1) + 1,
+          record_version: nextVersion(stored),
           updated_at: nowTimestamp(),
         }
       : stored,

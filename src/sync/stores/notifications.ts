@@ -1,5 +1,6 @@
 import { dbGet } from '@/db/operations'
 import type { PrimaryScreening, ReferralNotification } from '@/db/recordTypes'
+import { nextVersion } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import { patchRecord } from '../recordState'
@@ -52,7 +53,7 @@ async function queueScreening({ client_uuid, sync_status }: PrimaryScreening) {
     sync_status: 'UNSYNCED',
     last_sync_error: null,
     sync_retryable: true,
-    record_version: (stored.record_version || 1) + 1,
+    record_version: nextVersion(stored),
     updated_at: serverNow(),
   }))
 }

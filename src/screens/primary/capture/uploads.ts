@@ -6,9 +6,10 @@ import { refusal, type RequestResult } from '@/core/http'
 import { nowTimestamp } from '@/core/recordTime'
 import { dbGet, dbGetByIndex } from '@/db/operations'
 import type { PrimaryScreening } from '@/db/recordTypes'
+import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { linkServerReferral, transmitScreening } from '@/sync/primaryTransmission'
-import { isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from '@/sync/recordState'
+import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from '@/sync/recordState'
 
 const STORE = STORES.PRIMARY_SCREENINGS
 
@@ -19,7 +20,6 @@ export interface UploadNotices {
   referralUploaded: (clientUuid: string) => void
 }
 
-const versionOf = (record: PrimaryScreening) => record.record_version || 1
 const isTransient = ({ failure, status }: RequestResult) =>
   failure !== null || status === 429 || status >= 500
 
@@ -28,18 +28,9 @@ const isTransient = ({ failure, status }: RequestResult) =>
  * Gives the record as it is stored now; null when it is gone.
  */
 async function countChange(clientUuid: string): Promise<PrimaryScreening | null> {
-  const outcome = await patchRecord(STORE, clientUuid, null, (stored) => {
-    if (!isUpToDate(stored)) return stored
-    const record_version = versionOf(stored) + 1
-    const now = nowTimestamp()
-    return {
-      ...stored,
-      record_version,
-      last_synced_record_version: record_version,
-      synced_at: now,
-      updated_at: now,
-    }
-  })
+  const outcome = await patchRecord(STORE, clientUuid, null, (stored) =>
+    isUpToDate(stored) ? answered(stored) : stored,
+  )
   return outcome.ok ? outcome.record : null
 }
 
@@ -52,7 +43,7 @@ async function markRejected(sent: PrimaryScreening, message: string): Promise<vo
           ...stored,
           sync_status: 'FAILED',
           last_sync_error: message,
-          record_version: versionOf(stored) + 1,
+          record_version: nextVersion(stored),
           updated_at: nowTimestamp(),
         },
   )

@@ -1,13 +1,14 @@
 import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
-import { refusal, requestJson, type RequestResult } from '@/core/http'
+import { refusal, type RequestResult } from '@/core/http'
 import { nowTimestamp } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
 import { dbGet } from '@/db/operations'
+import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
-import { linkServerReferral, transmitScreening } from '@/sync/primaryTransmission'
-import { isUpToDate, patchRecord } from '@/sync/recordState'
+import { linkServerReferral, requestVoid, transmitScreening } from '@/sync/primaryTransmission'
+import { answered, isUpToDate, patchRecord } from '@/sync/recordState'
 import type { StoredScreening } from './registerEntry'
 
 /* What the register sends, and how the outcome is laid over the record as it is stored by then. */
@@ -16,8 +17,6 @@ const STORE = STORES.PRIMARY_SCREENINGS
 
 const patchScreening = (clientUuid: string, change: (stored: StoredScreening) => StoredScreening) =>
   patchRecord(STORE, clientUuid, null, change)
-
-const versionOf = (record: StoredScreening) => record.record_version || 1
 
 export interface UploadOutcome {
   /** As stored after the outcome; null when it can't be read. */
@@ -54,16 +53,7 @@ async function markUploaded(sent: StoredScreening, serverId: number | string | n
     const known = { ...stored, id, server_id: id, last_sync_error: null }
     if (versionOf(stored) !== versionOf(sent))
       return { ...known, sync_status: stored.sync_status === 'SYNCED' ? 'SYNCED' : 'UNSYNCED' }
-    const now = nowTimestamp()
-    const record_version = versionOf(stored) + 1
-    return {
-      ...known,
-      sync_status: 'SYNCED',
-      synced_at: now,
-      record_version,
-      last_synced_record_version: record_version,
-      updated_at: now,
-    }
+    return answered(known)
   })
   return outcome.ok ? outcome.record : null
 }
@@ -81,8 +71,6 @@ async function send(sent: StoredScreening, userId: number) {
   })
   const refused = refusalOf(result)
   if (refused) return { serverId, refused, isAnswered: !result.failure }
-  if (sent.record_status === 'VOIDED' && !serverId)
-    return { serverId, refused: 'The server did not say which record to void', isAnswered: true }
   await linkServerReferral(sent, result.body?.data?.notification?.id)
   return { serverId, refused: null, isAnswered: true }
 }
@@ -119,16 +107,13 @@ export async function voidOnServer(
   serverId: number | string,
   reason: string,
 ): Promise<string | null> {
-  const result = await requestJson(`/primary-records/${encodeURIComponent(String(serverId))}/void`, {
-    method: 'PATCH',
-    body: { user_id: readSignedInUser().id, void_reason: reason },
-  })
+  const result = await requestVoid(serverId, { user_id: readSignedInUser().id, void_reason: reason })
   if (result.failure) return 'Network error: the server did not answer'
   if (!result.ok) return result.body?.message || `Void failed (${result.status})`
   const refused = refusal(result)
   if (refused) return refused
   await patchScreening(clientUuid, (stored) => {
-    const record_version = versionOf(stored) + 1
+    const record_version = nextVersion(stored)
     return {
       ...stored,
       record_status: 'VOIDED',
