@@ -96,8 +96,6 @@ const RING_COLOURS = [
 export const ringColour = (percent: number): string =>
   RING_COLOURS.find(([from]) => percent >= from)?.[1] ?? '#34D399'
 
-export const RING_LENGTH = 251.33
-
 export const withSign = (change: number): string => `${change >= 0 ? '+' : ''}${change}`
 
 /** What the critical strip says, or null when nothing is critical. */

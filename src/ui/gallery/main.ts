@@ -14,6 +14,7 @@ const router = createRouter({
     { path: '/records', component: RecordsPage },
     { path: '/form', component: () => import('./FormPage.vue') },
     { path: '/case', component: () => import('./CasePage.vue') },
+    { path: '/sections', component: () => import('./SectionsPage.vue') },
   ],
 })
 
