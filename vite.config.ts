@@ -29,7 +29,12 @@ export default defineConfig({
     // For phones whose browser has not been updated for years.
     legacy({ targets: ['chrome >= 55', 'safari >= 11'] }),
   ],
-  resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
+  resolve: {
+    alias: {
+      '@': fileURLToPath(new URL('./src', import.meta.url)),
+      '@server': fileURLToPath(new URL('./server', import.meta.url)),
+    },
+  },
   build: {
     // Rewriting logical properties for old browsers would change which rule wins.
     cssTarget: 'es2022',

@@ -9,8 +9,8 @@ import {
   version,
   type FieldsOf,
   type ReceivedRecord,
-} from '../records/fields'
-import { codesOf, NO_CODES } from '../records/scope'
+} from '../domain/fields'
+import { codesOf, NO_CODES } from '../domain/scope'
 import type { Resource } from '../resource'
 import type { Database } from '../store/database'
 

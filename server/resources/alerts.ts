@@ -1,14 +1,6 @@
 import { accepted, bodyOf, invalid, refused } from '../answers'
-import { alertsOf, storeAlert } from '../records/alerts'
-import {
-  flag,
-  number,
-  storeReceived,
-  text,
-  time,
-  type FieldsOf,
-  type ReceivedRecord,
-} from '../records/fields'
+import { alertsOf, storeAlert } from '../domain/alerts'
+import { flag, number, storeReceived, text, time, type FieldsOf, type ReceivedRecord } from '../domain/fields'
 import type { Resource } from '../resource'
 
 const FOLLOWUP_FIELDS = {

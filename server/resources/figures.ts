@@ -1,4 +1,4 @@
-import type { ServerScreening } from '../records/screenings'
+import type { ServerScreening } from '../domain/screenings'
 import { dayBefore, today as currentDay } from '../times'
 
 const LONGEST_TREND = 90

@@ -1,5 +1,5 @@
 import { accepted, bodyOf, invalid } from '../answers'
-import { emptyFields, flag, number, readFields, text, type FieldsOf } from '../records/fields'
+import { emptyFields, flag, number, readFields, text, type FieldsOf } from '../domain/fields'
 import type { Resource } from '../resource'
 import type { Row } from '../store/table'
 import { now } from '../times'

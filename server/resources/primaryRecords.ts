@@ -1,10 +1,10 @@
 import { accountsOf } from '../accounts'
 import { accepted, bodyOf, invalid, refused } from '../answers'
-import { alertsOf } from '../records/alerts'
-import { caseOfReferral } from '../records/cases'
+import { alertsOf } from '../domain/alerts'
+import { caseOfReferral } from '../domain/cases'
 import { readTime } from '../times'
-import { isInPeriod, pageOf, type Query } from '../records/pages'
-import { forReader } from '../records/scope'
+import { isInPeriod, pageOf, type Query } from '../domain/pages'
+import { forReader } from '../domain/scope'
 import {
   referralOf,
   referralsOf,
@@ -12,8 +12,8 @@ import {
   screeningsOf,
   voidScreening,
   type ServerScreening,
-} from '../records/screenings'
-import { temperatureFlag } from '../records/temperature'
+} from '../domain/screenings'
+import { temperatureFlag } from '../domain/temperature'
 import type { Resource } from '../resource'
 import type { Database } from '../store/database'
 import { dailySeries, percentOf, screeningFigures } from './figures'

@@ -1,7 +1,7 @@
 import { accepted, bodyOf, invalid } from '../answers'
-import { findReferral } from '../records/cases'
-import { forReader } from '../records/scope'
-import { screeningFaults, screeningsOf, storeScreening } from '../records/screenings'
+import { findReferral } from '../domain/cases'
+import { forReader } from '../domain/scope'
+import { screeningFaults, screeningsOf, storeScreening } from '../domain/screenings'
 import type { Resource } from '../resource'
 import { screeningItem } from './primaryRecords'
 

@@ -7,9 +7,9 @@ import {
   LIST_NAMES,
   openCase,
   updateCase,
-} from '../records/cases'
-import { text } from '../records/fields'
-import { forReader } from '../records/scope'
+} from '../domain/cases'
+import { text } from '../domain/fields'
+import { forReader } from '../domain/scope'
 import type { Resource } from '../resource'
 import { caseDetail } from './screeningRecords'
 

@@ -1,8 +1,8 @@
 import type { ScopeCodes } from '@/db/recordTypes'
 import { accountsOf } from '../accounts'
 import { accepted, bodyOf, invalid } from '../answers'
-import { number, storeReceived, text, version, type FieldsOf, type ReceivedRecord } from '../records/fields'
-import { codesOf, NO_CODES } from '../records/scope'
+import { number, storeReceived, text, version, type FieldsOf, type ReceivedRecord } from '../domain/fields'
+import { codesOf, NO_CODES } from '../domain/scope'
 import type { Resource } from '../resource'
 
 const CONTACT_FIELDS = {

@@ -34,7 +34,7 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/PrimaryScreening', 'PrimaryScreening', { component: PrimaryScreening }),
   named('/screening-dashboard', 'ScreeningDashboard', planned('Screening Intelligence')),
   named('/primary-screening/records', 'PrimaryScreeningRecords', {
-    component: () => import('@/screens/primary/records/PrimaryScreeningRecords.vue'),
+    component: () => import('@/screens/primary/register/PrimaryScreeningRecords.vue'),
   }),
   named('/primary-screening/report', 'PrimaryScreeningReport', planned('Primary Screening Report')),
   named('/secondary-screening/report', 'SecondaryScreeningReport', planned('Secondary Screening Report')),

@@ -7,6 +7,10 @@ export interface ApiResponse<T = unknown> {
   data?: T | null
   meta?: Record<string, unknown> | null
   error?: {
+    /** Names the kind of refusal where the client has an answer of its own for it. */
+    code?: string | null
+    /** What stands in the way of closing an alert. */
+    blockers?: unknown[] | null
     reason?: string | null
     hint?: string | null
     message?: string | null
@@ -28,7 +32,7 @@ export interface RequestResult<T = unknown> {
 }
 
 export interface RequestOptions {
-  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  method?: 'GET' | 'HEAD' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   /** Members that are null, undefined or "" are left out. */
   query?: Record<string, string | number | boolean | null | undefined>
   body?: unknown

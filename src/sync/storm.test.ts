@@ -2,9 +2,9 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { startServer, type RunningServer } from '../../server/app'
-import { referralsOf, screeningsOf } from '../../server/records/screenings'
-import type { Disturbance } from '../../server/testControls'
+import { startServer, type RunningServer } from '@server/app'
+import { referralsOf, screeningsOf } from '@server/domain/screenings'
+import type { Disturbance } from '@server/testControls'
 
 const TRAVELLERS = 300
 const SEED = Number(process.env.STORM_SEED ?? 20_260_301)

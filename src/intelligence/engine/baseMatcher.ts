@@ -14,7 +14,7 @@ import { fireOverrides, type FiredOverrides } from './triageOverrides'
 import type {
   ClinicalContext,
   DiagnosisCandidate,
-  Diseases,
+  DiseaseEngine,
   MatchOptions,
   ScoreDiseases,
   VaccinationHistory,
@@ -93,7 +93,11 @@ function onsetModifier(record: DiseaseRecord, { days_since_onset: days }: Clinic
   )
 }
 
-function scoreDisease(record: DiseaseRecord, findings: Findings, { engine }: Diseases): DiagnosisCandidate {
+function scoreDisease(
+  record: DiseaseRecord,
+  findings: Findings,
+  { engine }: DiseaseEngine,
+): DiagnosisCandidate {
   const { present, absent, exposures, options, overrides } = findings
   const { formula } = engine
   const matchedSymptoms = present.filter((id) => pointsFor(record.symptom_weights, id) !== 0)
@@ -210,7 +214,7 @@ const hasEnoughData = ({ present, exposures }: Findings): boolean =>
   present.length >= 2 || exposures.length > 0
 
 export const createBaseMatcher =
-  (diseases: Diseases): ScoreDiseases =>
+  (diseases: DiseaseEngine): ScoreDiseases =>
   (present, absentIds, exposureCodes, options) => {
     const absent = listOf(absentIds)
     const exposures = listOf(exposureCodes)

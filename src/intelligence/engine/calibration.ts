@@ -16,7 +16,7 @@ import type { CalibrationConstants } from './calibrationConstants'
 import type {
   CalibrationAdjustments,
   DiagnosisCandidate,
-  Diseases,
+  DiseaseEngine,
   ScoredDisease,
   ScoreDiseases,
   ScoreResult,
@@ -116,7 +116,7 @@ function calibrateCandidate(
   candidate: DiagnosisCandidate,
   record: ScoredDisease,
   evidence: Evidence,
-  bands: Diseases['engine']['normalization']['confidence_bands'],
+  bands: DiseaseEngine['engine']['normalization']['confidence_bands'],
 ): void {
   const { rules } = evidence
   const isVhf = rules.vhf_core.includes(record.id)
@@ -187,7 +187,7 @@ function prunedFlags(result: ScoreResult, rules: CalibrationConstants): string[]
 }
 
 export const withCalibration =
-  (diseases: Diseases, inner: ScoreDiseases): ScoreDiseases =>
+  (diseases: DiseaseEngine, inner: ScoreDiseases): ScoreDiseases =>
   (presentIds, absentIds, exposures, options) => {
     const { present, absent, conflicts } = dropConflicts(presentIds, absentIds)
     const result = inner(present, absent, exposures, options)

@@ -2,7 +2,7 @@ import { applyDeclaredSuspicion } from './declaredSuspicion'
 import { dropConflicts, listOf, withFlags } from './lib'
 import { overrideWithExposure } from './supports'
 import type { CalibrationConstants } from './calibrationConstants'
-import type { Diseases, EnhancedScoreResult, GetEnhancedScoreResult, RiskLevel } from './types'
+import type { DiseaseEngine, EnhancedScoreResult, GetEnhancedScoreResult, RiskLevel } from './types'
 
 /** Second layer of the analysis: a list without one credible disease is no match; then the officer speaks. */
 
@@ -56,7 +56,7 @@ function noCurrentMatch(result: EnhancedScoreResult, threshold: number): Enhance
 }
 
 export const withCurrentMatchCheck =
-  (diseases: Diseases, inner: GetEnhancedScoreResult): GetEnhancedScoreResult =>
+  (diseases: DiseaseEngine, inner: GetEnhancedScoreResult): GetEnhancedScoreResult =>
   (presentIds, absentIds, exposures, visited, vitals, options) => {
     const { present, absent } = dropConflicts(presentIds, absentIds)
     const rules = diseases.engine.formula.calibration

@@ -1,6 +1,6 @@
 import { buildMatchOptions, listOf } from './lib'
 import type {
-  Diseases,
+  DiseaseEngine,
   EngineVitals,
   EnhancedScoreResult,
   GetEnhancedScoreResult,
@@ -31,7 +31,7 @@ export const travellerOf = (...args: Parameters<GetEnhancedScoreResult>): Travel
 
 /** The result for a traveller who is a case: ranked diseases with the risk that follows from them. */
 export function scoredResult(
-  diseases: Diseases,
+  diseases: DiseaseEngine,
   traveller: Traveller,
   verdict: NonCaseVerdict,
 ): EnhancedScoreResult {
@@ -88,7 +88,7 @@ export const unscoredResult = (
 })
 
 function nonCaseResult(
-  diseases: Diseases,
+  diseases: DiseaseEngine,
   { present, visited, vitals }: Traveller,
   verdict: NonCaseVerdict,
 ): EnhancedScoreResult {
@@ -112,7 +112,7 @@ function nonCaseResult(
 }
 
 export const createEnhancedResult =
-  (diseases: Diseases): GetEnhancedScoreResult =>
+  (diseases: DiseaseEngine): GetEnhancedScoreResult =>
   (...args) => {
     const traveller = travellerOf(...args)
     const verdict = diseases.getNonCaseVerdict(traveller.present, traveller.absent, traveller.vitals)

@@ -9,7 +9,7 @@ import {
   SKIN_POOL,
   SKIN_SIGNS,
 } from './sets'
-import type { DiagnosisCandidate, Diseases, EnhancedScoreResult, GetEnhancedScoreResult } from './types'
+import type { DiagnosisCandidate, DiseaseEngine, EnhancedScoreResult, GetEnhancedScoreResult } from './types'
 
 /**
  * Outermost and published layer of the analysis: no sick traveller leaves as a non-case, no
@@ -46,7 +46,7 @@ function floorResult(present: readonly string[]): EnhancedScoreResult {
 }
 
 /** Scores a sick traveller whom the inner layers called a non-case. */
-function forcedResult(diseases: Diseases, traveller: Traveller): EnhancedScoreResult {
+function forcedResult(diseases: DiseaseEngine, traveller: Traveller): EnhancedScoreResult {
   try {
     const verdict = {
       isNonCase: false,
@@ -69,7 +69,7 @@ type OverrideOutcome = Pick<
 }
 
 function officerOverride(
-  diseases: Diseases,
+  diseases: DiseaseEngine,
   traveller: Traveller,
   reportable: readonly DiagnosisCandidate[],
 ): OverrideOutcome {
@@ -149,7 +149,7 @@ function flagStands(flag: string, list: readonly DiagnosisCandidate[]): boolean 
 }
 
 export const withGuardRails =
-  (diseases: Diseases, inner: GetEnhancedScoreResult): GetEnhancedScoreResult =>
+  (diseases: DiseaseEngine, inner: GetEnhancedScoreResult): GetEnhancedScoreResult =>
   (...args) => {
     const traveller = travellerOf(...args)
     const { present } = traveller

@@ -4,7 +4,7 @@ import type {
   ConfidenceBand,
   DeclaredSuspicion,
   DiagnosisCandidate,
-  Diseases,
+  DiseaseEngine,
   EngineVitals,
   MatchOptions,
   ScoredDisease,
@@ -27,8 +27,10 @@ export function hasAny(ids: Iterable<string>, wanted: Ids | ReadonlySet<string>)
 export const pointsFor = (points: Points | undefined, id: string): number =>
   points && Object.hasOwn(points, id) ? points[id]! : 0
 
-export const findScoredDisease = (diseases: Diseases, id: string | undefined): ScoredDisease | undefined =>
-  diseases.diseases.find((record) => record.id === id)
+export const findScoredDisease = (
+  diseases: DiseaseEngine,
+  id: string | undefined,
+): ScoredDisease | undefined => diseases.diseases.find((record) => record.id === id)
 
 const TIERS = [
   'tier_1_ihr_critical',
@@ -103,7 +105,7 @@ export function dropConflicts(
 
 /** Later sources win: the vitals' own fields, their clinical context, the caller's. */
 export function buildMatchOptions(
-  diseases: Diseases,
+  diseases: DiseaseEngine,
   visited: readonly VisitedCountry[],
   vitals: EngineVitals,
   options: ScoreOptions,

@@ -4,7 +4,7 @@ import type { Points } from '../knowledge/types'
 import type {
   ConfidenceBand,
   DiagnosisCandidate,
-  Diseases,
+  DiseaseEngine,
   OfficerOverrideEligibility,
   OfficerOverrideExplanation,
   RequiredEvidence,
@@ -43,7 +43,7 @@ export const lacksBleeding = (id: string, present: readonly string[]): boolean =
   BLEED_GATED_DISEASES.has(id) && !hasAny(present, DECLARATION_BLEEDING_SIGNS)
 
 export function getOfficerOverrideEligibility(
-  diseases: Diseases,
+  diseases: DiseaseEngine,
   id: string,
   presentIds: readonly string[],
   exposureCodes?: readonly string[],
@@ -111,7 +111,7 @@ const factorText = (what: 'symptoms' | 'exposures', factors: readonly Factor[]):
         .join(', ')}.`
 
 export function buildOfficerOverrideExplanation(
-  diseases: Diseases,
+  diseases: DiseaseEngine,
   id: string,
   present: readonly string[],
   exposures?: readonly string[],

@@ -1,11 +1,11 @@
 import { clampScore, compareScoreAndTier, findScoredDisease } from './lib'
-import type { DiagnosisCandidate, Diseases, ScoreDiseases, SyndromeCode } from './types'
+import type { DiagnosisCandidate, DiseaseEngine, ScoreDiseases, SyndromeCode } from './types'
 
 /** Second layer: the leading candidates that belong to the traveller's syndrome gain a bonus. */
 
 const DEFAULT_BONUS = 8
 
-export function withSyndromeBonus(diseases: Diseases, inner: ScoreDiseases): ScoreDiseases {
+export function withSyndromeBonus(diseases: DiseaseEngine, inner: ScoreDiseases): ScoreDiseases {
   const belongs = (candidate: DiagnosisCandidate, syndrome: SyndromeCode): boolean =>
     findScoredDisease(diseases, candidate.disease_id)?.syndromes.some(
       (key) => diseases.engine_to_who_syndrome[key] === syndrome,

@@ -8,9 +8,6 @@ import type {
   KnowledgeBase,
   LegacyDiseaseRecord,
 } from '../knowledge/types'
-import type { ClinicalReport, ClinicalReportContext } from '../reports/clinicalReport/types'
-import type { IntelligenceReport, IntelligenceReportContext } from '../reports/intelligenceReport/types'
-import type { ReportedResult } from '../reports/reportInputs'
 import type { CalibrationConstants } from './calibrationConstants'
 
 /** What the engine takes and gives. Fields marked as set by a later layer are absent before it ran. */
@@ -341,7 +338,7 @@ export type ScoredDisease = DiseaseRecord | EventRecord
 export type AnyDisease = ScoredDisease | LegacyDiseaseRecord
 
 /** The assembled knowledge base: the data and every operation over it. */
-export interface Diseases extends KnowledgeBase {
+export interface DiseaseEngine extends KnowledgeBase {
   readonly engine: EngineRules & {
     readonly formula: { readonly calibration: CalibrationConstants }
     readonly getOfficerOverrideEligibility: (
@@ -382,18 +379,8 @@ export interface Diseases extends KnowledgeBase {
   engine_to_who_syndrome: Readonly<Record<string, SyndromeCode>>
   IDSR_PHEIC_DISEASES: readonly string[]
   IDSR_AHF_DISEASES: readonly string[]
-  /** For an audit: every ranked score explained term by term. */
-  buildClinicalReport: (
-    result?: ReportedResult | null,
-    context?: IntelligenceReportContext | null,
-  ) => IntelligenceReport
-  /** For the officer: verdict, numbered sections and the texts to send on. */
-  generateClinicalReport: (
-    result?: ReportedResult | null,
-    context?: ClinicalReportContext | null,
-  ) => ClinicalReport
   /** Second names of the members above. */
-  deriveIDSRSyndrome: Diseases['deriveWHOSyndrome']
-  getIDSRCaseDefinition: Diseases['getWHOCaseDefinition']
-  engine_to_idsr_syndrome: Diseases['engine_to_who_syndrome']
+  deriveIDSRSyndrome: DiseaseEngine['deriveWHOSyndrome']
+  getIDSRCaseDefinition: DiseaseEngine['getWHOCaseDefinition']
+  engine_to_idsr_syndrome: DiseaseEngine['engine_to_who_syndrome']
 }

@@ -1,7 +1,7 @@
 import type {
   ClinicalValidation,
   DiagnosisCandidate,
-  Diseases,
+  DiseaseEngine,
   EnhancedScoreResult,
   IhrRisk,
   InputSummary,
@@ -46,5 +46,5 @@ export const completeResult = (
 export type DiseaseProfile = Pick<ScoredDisease, 'id' | 'name' | 'immediate_actions'> &
   Partial<Omit<DiseaseRecord, 'category'>>
 
-export const profileOf = (diseases: Diseases, id: string | undefined): DiseaseProfile | undefined =>
+export const profileOf = (diseases: DiseaseEngine, id: string | undefined): DiseaseProfile | undefined =>
   diseases.diseases.find((record) => record.id === id)

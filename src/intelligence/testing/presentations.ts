@@ -1,6 +1,7 @@
 import { mapToEngineCodes } from '../exposures/catalogue'
 import rows from './typical-presentations.data.json'
-import type { Diseases, EngineVitals, EnhancedScoreResult } from '../engine/types'
+import type { EngineVitals, EnhancedScoreResult } from '../engine/types'
+import type { Diseases } from '../types'
 
 /** Travellers as they come to a border post, each with the disease that a clinician would suspect first. */
 export interface Presentation {

@@ -1,6 +1,6 @@
 import { assembleDiseases } from '../assemble'
 import { builtinKnowledge } from '../knowledge/knowledgeBase'
-import type { Diseases } from '../engine/types'
+import type { Diseases } from '../types'
 
 export const EVENTS = ['cluster_of_deaths', 'cluster_similar_symptoms', 'public_health_event_unknown']
 

@@ -1,4 +1,4 @@
-import type { Diseases } from '../../engine/types'
+import type { DiseaseEngine } from '../../engine/types'
 import type { ReportedResult } from '../reportInputs'
 import { clinicalPresentation } from './clinicalPresentation'
 import { confidenceLimitations } from './confidenceLimitations'
@@ -30,7 +30,7 @@ const SECTIONS: readonly SectionBuilder[] = [
 
 /** One analysis explained to the officer who made it: verdict, numbered sections and the texts to send on. */
 export function generateClinicalReport(
-  diseases: Diseases,
+  diseases: DiseaseEngine,
   result?: ReportedResult | null,
   context?: ClinicalReportContext | null,
   now: () => Date = () => new Date(),

@@ -1,5 +1,5 @@
 import { codeText } from '@/core/text'
-import type { DiagnosisCandidate, Diseases } from '../../engine/types'
+import type { DiagnosisCandidate, DiseaseEngine } from '../../engine/types'
 import { answerIs } from '../../exposures/catalogue'
 import type { ExposureAnswer } from '../../exposures/types'
 import { completeResult, profileOf, type DiseaseProfile, type ReportedResult } from '../reportInputs'
@@ -11,7 +11,7 @@ export interface ReportCase
   extends
     Pick<ClinicalReport, 'verdict' | 'headline' | 'risk_color' | 'generated_at'>,
     Required<Pick<ClinicalReportContext, 'vitals' | 'visitedCountries'>> {
-  readonly diseases: Diseases
+  readonly diseases: DiseaseEngine
   readonly result: Required<ReportedResult>
   readonly top: DiagnosisCandidate | undefined
   /** None for an everyday illness that stands in for a disease. */
@@ -35,7 +35,7 @@ export interface ReportCase
 export type SectionBuilder = (report: ReportCase) => ClinicalReportSection | null
 
 export function openReport(
-  diseases: Diseases,
+  diseases: DiseaseEngine,
   given: ReportedResult | null | undefined,
   context: ClinicalReportContext,
   generated: Date,

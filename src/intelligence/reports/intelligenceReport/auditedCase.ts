@@ -1,11 +1,11 @@
-import type { DiagnosisCandidate, Diseases, RoutingLevel } from '../../engine/types'
+import type { DiagnosisCandidate, DiseaseEngine, RoutingLevel } from '../../engine/types'
 import { completeResult, profileOf, type ReportedResult } from '../reportInputs'
 import { codeLabel } from './reportText'
 import type { IntelligenceReportContext, IntelligenceReportSection, ReportAlertLevel } from './types'
 
 /** What the sections of one report draw on. */
 export interface AuditedCase {
-  readonly diseases: Diseases
+  readonly diseases: DiseaseEngine
   readonly result: Required<ReportedResult>
   readonly context: IntelligenceReportContext
   readonly top: DiagnosisCandidate | undefined
@@ -18,7 +18,7 @@ export interface AuditedCase {
 export type SectionBuilder = (audited: AuditedCase) => IntelligenceReportSection | null
 
 export function auditCase(
-  diseases: Diseases,
+  diseases: DiseaseEngine,
   given: ReportedResult | null | undefined,
   context: IntelligenceReportContext,
 ): AuditedCase {
@@ -35,5 +35,5 @@ export function auditCase(
   }
 }
 
-export const diseaseLabel = (diseases: Diseases, id: string): string =>
+export const diseaseLabel = (diseases: DiseaseEngine, id: string): string =>
   profileOf(diseases, id)?.name ?? codeLabel(id)

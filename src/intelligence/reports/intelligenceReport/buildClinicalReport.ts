@@ -1,4 +1,4 @@
-import type { Diseases } from '../../engine/types'
+import type { DiseaseEngine } from '../../engine/types'
 import { profileOf, type ReportedResult } from '../reportInputs'
 import { algorithmTransparency } from './algorithmTransparency'
 import { auditCase, type AuditedCase } from './auditedCase'
@@ -90,7 +90,7 @@ const reportId = (moment: Date, random: number): string =>
 
 /** One analysis written out for an audit: every term of every ranked score, with its sources. */
 export function buildClinicalReport(
-  diseases: Diseases,
+  diseases: DiseaseEngine,
   result?: ReportedResult | null,
   context?: IntelligenceReportContext | null,
   now: () => Date = () => new Date(),

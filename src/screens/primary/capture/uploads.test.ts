@@ -8,7 +8,7 @@ import { STORES } from '@/db/schema'
 import { captureScreening, voidScreening, type CaptureValues } from '@/records/primaryScreening'
 import { isUpToDate } from '@/sync/recordState'
 import { pushPrimary } from '@/sync/stores/primaryScreenings'
-import { startServer, type RunningServer } from '../../../../server/app'
+import { startServer, type RunningServer } from '@server/app'
 import { createUploads } from './uploads'
 
 const officer = { id: 1, role_key: 'POE_PRIMARY', poe_code: 'QL-A-001', country_code: 'QL' }

@@ -1,0 +1,61 @@
+/* Who may import whom: a room only from the rooms below it, a screen area from no other, nothing by climbing out. */
+import { readdirSync, readFileSync } from 'node:fs'
+import { dirname, join, relative, sep } from 'node:path'
+import { root } from './tools.mjs'
+
+const ROOMS = [
+  'core',
+  'db',
+  'plugins',
+  'access',
+  'records',
+  'services',
+  'intelligence',
+  'i18n',
+  'sync',
+  'ui',
+  'frames',
+  'screens',
+  'app',
+]
+const IMPORT = /(?:\bfrom\s*|\bimport\s*\(?\s*)(['"])([^'"]+)\1/g
+
+/** Room and, among the screens, the area of a path below `src/`. */
+const placeOf = (path) => {
+  const [room, area] = path.split('/')
+  return { room, area: room === 'screens' ? area : '' }
+}
+
+function faultOf(file, name) {
+  const isTest = /\.test\.ts$/.test(file)
+  if (name.startsWith('@server/')) return isTest ? null : 'the application does not import the server'
+  const isRelative = name.startsWith('.')
+  if (!isRelative && !name.startsWith('@/')) return null
+  const target = isRelative ? join(dirname(file), name).split(sep).join('/') : name.slice(2)
+  const from = placeOf(file)
+  const to = placeOf(target)
+  if (from.room === to.room && from.area === to.area) return null
+  if (isRelative) return 'a relative import stays in its room; write "@/…"'
+  if (isTest && to.room === 'testing') return null
+  if (from.room === to.room) return 'a screen area does not import another; share it in a room below'
+  if (ROOMS.indexOf(to.room) > ROOMS.indexOf(from.room) || !ROOMS.includes(to.room))
+    return 'a room imports only from the rooms below it'
+  return null
+}
+
+const source = join(root, 'src')
+const faults = []
+for (const path of readdirSync(source, { recursive: true })) {
+  if (!/\.(ts|vue)$/.test(path)) continue
+  const file = path.split(sep).join('/')
+  // Start-up knows everybody.
+  if (file === 'main.ts' || !file.includes('/')) continue
+  for (const [, , name] of readFileSync(join(source, path), 'utf8').matchAll(IMPORT)) {
+    const fault = faultOf(file, name)
+    if (fault) faults.push(`${relative(root, join(source, path))}: "${name}": ${fault}`)
+  }
+}
+if (faults.length) {
+  console.error(faults.join('\n'))
+  process.exit(1)
+}
