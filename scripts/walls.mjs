@@ -27,7 +27,7 @@ const placeOf = (path) => {
 }
 
 function faultOf(file, name) {
-  const isTest = /\.test\.ts$/.test(file)
+  const isTest = file.endsWith('.test.ts')
   if (name.startsWith('@server/')) return isTest ? null : 'the application does not import the server'
   const isRelative = name.startsWith('.')
   if (!isRelative && !name.startsWith('@/')) return null

@@ -1,14 +1,26 @@
 import type { TargetLang } from './languages'
-import { PHRASES_FR } from './phrasesFr'
-import { PHRASES_PT } from './phrasesPt'
-import { PHRASES_ZH } from './phrasesZh'
+import { caseForm } from './phrases/caseForm'
+import { codes } from './phrases/codes'
+import { exposures } from './phrases/exposures'
+import { forms } from './phrases/forms'
+import { frame } from './phrases/frame'
+import type { Phrases } from './phrases/phrases'
+import { reports } from './phrases/reports'
+import { screening } from './phrases/screening'
+import { travellers } from './phrases/travellers'
 
-const TABLES: Record<TargetLang, Readonly<Record<string, string>>> = {
-  fr: PHRASES_FR,
-  pt: PHRASES_PT,
-  zh: PHRASES_ZH,
+/** Each area of screens keeps its own phrases; a phrase stands in one of them. */
+const PHRASES: Phrases = {
+  ...forms,
+  ...frame,
+  ...codes,
+  ...travellers,
+  ...screening,
+  ...caseForm,
+  ...exposures,
+  ...reports,
 }
 
 /** The built-in translation of exactly this phrase, else null. */
 export const builtinTranslation = (phrase: string, lang: TargetLang): string | null =>
-  Object.hasOwn(TABLES[lang], phrase) ? TABLES[lang][phrase]! : null
+  Object.hasOwn(PHRASES, phrase) ? (PHRASES[phrase]![lang] ?? null) : null

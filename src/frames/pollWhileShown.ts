@@ -1,0 +1,36 @@
+import { watch } from 'vue'
+import { useWhileShown } from '@/ui/useWhileShown'
+import { useOnline } from './useOnline'
+
+/**
+ * Asks the server again and again, but only while somebody can see the answer: not while the page is hidden,
+ * another screen lies on top or the device is offline. Whoever comes back to old news gets new ones at once.
+ * `atOnce` asks when the screen is entered, too.
+ */
+export function pollWhileShown(
+  load: () => unknown,
+  everyMs: number,
+  { atOnce = false }: { atOnce?: boolean } = {},
+): void {
+  const online = useOnline()
+  useWhileShown(() => {
+    let askedAt = atOnce ? 0 : Date.now()
+    const ask = () => {
+      if (!online.value || document.visibilityState === 'hidden') return
+      askedAt = Date.now()
+      void load()
+    }
+    const askIfOld = () => {
+      if (Date.now() - askedAt >= everyMs) ask()
+    }
+    if (atOnce) ask()
+    const timer = setInterval(ask, everyMs)
+    const unwatch = watch(online, ask)
+    document.addEventListener('visibilitychange', askIfOld)
+    return () => {
+      clearInterval(timer)
+      unwatch()
+      document.removeEventListener('visibilitychange', askIfOld)
+    }
+  })
+}
