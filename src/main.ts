@@ -67,6 +67,10 @@ async function whenRouterReady(): Promise<void> {
     }
   })
 
+  import('./services/alertNotifier')
+    .then(({ install }) => install())
+    .catch((error: unknown) => console.debug('[alert-notifier] install failed:', messageOf(error)))
+
   onPageEvent('app:deep-link', ({ route }) => {
     if (typeof route !== 'string' || !route.startsWith('/')) return
     router.push(route).catch((error: unknown) => console.debug('[deep-link] push failed:', messageOf(error)))
