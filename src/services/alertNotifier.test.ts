@@ -96,7 +96,9 @@ it('reminds of a follow-up at its time, read as UTC', async () => {
   const due = new Date(Date.now() + 3_600_000)
   const due_at = due.toISOString().slice(0, 19).replace('T', ' ')
   await notifier.scheduleFollowup({ followup_id: 9, alert_id: 42, due_at })
-  expect(shown).toMatchObject([{ id: 300_009, title: 'Follow-up due', extra: { route: '/alerts/42/war-room' } }])
+  expect(shown).toMatchObject([
+    { id: 300_009, title: 'Follow-up due', extra: { route: '/alerts/42/war-room' } },
+  ])
   expect(shown[0]!.schedule!.at!.getTime()).toBe(Math.floor(due.getTime() / 1000) * 1000)
 })
 

@@ -54,7 +54,8 @@ function hashOf(text: string): number {
   return hash >>> 0
 }
 
-const seedOf = (subject: NoticeSubject): number => numberOf(subject) ?? (subject ? hashOf(String(subject)) : 0)
+const seedOf = (subject: NoticeSubject): number =>
+  numberOf(subject) ?? (subject ? hashOf(String(subject)) : 0)
 
 export const alertNoticeId = (alertId: NoticeSubject): number => 100_000 + (seedOf(alertId) % 1_000_000)
 export const screeningNoticeId = (caseId: NoticeSubject): number => 200_000 + (seedOf(caseId) % 1_000_000)
@@ -226,23 +227,13 @@ export const notifyReopened = (
   alert: NoticeAlert | null | undefined,
   reason?: string | null,
 ): Promise<boolean> =>
-  showEvent(
-    'REOPENED',
-    alert,
-    '↩️ Alert reopened',
-    (label) => label + then(reason?.slice(0, LONGEST_QUOTE)),
-  )
+  showEvent('REOPENED', alert, '↩️ Alert reopened', (label) => label + then(reason?.slice(0, LONGEST_QUOTE)))
 
 export const notifyEscalated = (
   alert: NoticeAlert | null | undefined,
   level?: string | null,
 ): Promise<boolean> =>
-  showEvent(
-    'ESCALATED',
-    alert,
-    `⤴️ Alert escalated → ${level?.toUpperCase() || 'HIGHER'}`,
-    (label) => label,
-  )
+  showEvent('ESCALATED', alert, `⤴️ Alert escalated → ${level?.toUpperCase() || 'HIGHER'}`, (label) => label)
 
 export const notifyReassigned = (
   alert: NoticeAlert | null | undefined,
