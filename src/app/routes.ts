@@ -42,7 +42,9 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/secondary-screening/records', 'SecondaryRecords', planned('Secondary Case Records')),
   named('/contact-tracing/:secondaryUuid?', 'ContactTracingCapture', planned('Contact Tracing')),
   named('/secondary-screening/:notificationId', 'SecondaryScreening', planned('Secondary Case')),
-  named('/alerts/matrix', 'AlertMatrix', planned('IHR Alert Matrix')),
+  named('/alerts/matrix', 'AlertMatrix', {
+    component: () => import('@/screens/alerts/matrix/AlertMatrix.vue'),
+  }),
   named('/alerts', 'ActiveAlerts', planned('Active Alerts')),
   named('/alerts/:id(\\d+)/war-room', 'AlertWarRoom', planned('Alert War Room')),
   named('/my-cases', 'MyCases', planned('My Cases')),
