@@ -140,6 +140,30 @@ test.each([
   })
 })
 
+test('a referral is cancelled once, and not while somebody is on it', async () => {
+  const referralIds: number[] = []
+  for (const uuid of ['s-1', 's-2'])
+    referralIds.push((await post('/primary-screenings', screening(uuid))).data.notification.id)
+  await openCase(referralIds[1])
+  const before = (await get('/referral-queue')).data.server_time
+  const cancel = (id: number) => send('PATCH', `/referral-queue/${id}/cancel`, { user_id: SECONDARY })
+
+  expect(await cancel(referralIds[0]!)).toMatchObject({ success: true, data: { status: 'CLOSED' } })
+  expect(await cancel(referralIds[0]!)).toMatchObject({ status: 409, message: expect.any(String) })
+  expect(await cancel(referralIds[1]!)).toMatchObject({ status: 409, message: expect.any(String) })
+  const changed = (await get(`/referral-queue?updated_after=${before}`)).data.items
+  expect(changed).toContainEqual(
+    expect.objectContaining({ notification_id: referralIds[0], notification_status: 'CLOSED' }),
+  )
+})
+
+test('a contact saved again is the same contact, and learns of its case later', async () => {
+  const contact = { client_uuid: 'c-1', created_by_user_id: SECONDARY, surname: 'Banda', record_version: 2 }
+  const first = await post('/traced-contacts', { ...contact, secondary_screening_id: null })
+  const again = await post('/traced-contacts', { ...contact, secondary_screening_id: 5, record_version: 4 })
+  expect(again.data).toEqual({ ...first.data, record_version: 4 })
+})
+
 test('a case that leads to no referral is refused', async () => {
   expect(await openCase('nowhere')).toBeUndefined()
 })

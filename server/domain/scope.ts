@@ -26,13 +26,18 @@ function scopeOf(account: Account): Sees {
   return (record) => code !== null && record[bound] === code
 }
 
+/** What the user of this id may see; null when no active account has it. */
+export function seesOf(database: Database, userId: unknown): Sees | null {
+  const account = accountsOf(database).get(Number(userId))
+  return account?.is_active ? scopeOf(account) : null
+}
+
 /** A read on behalf of the user whom its query names, bounded by what that user may see. */
 export const forReader =
   (database: Database, read: (c: Context, sees: Sees) => Response) =>
   (c: Context): Response => {
-    const account = accountsOf(database).get(Number(c.req.query('user_id')))
-    if (!account?.is_active) return refused(c, 401, 'No active account has this user id.')
-    return read(c, scopeOf(account))
+    const sees = seesOf(database, c.req.query('user_id'))
+    return sees ? read(c, sees) : refused(c, 401, 'No active account has this user id.')
   }
 
 export const codesOf = (record: ScopeCodes): ScopeCodes => ({

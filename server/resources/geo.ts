@@ -24,5 +24,6 @@ const signature = createHash('sha256').update(JSON.stringify(tree)).digest('hex'
 
 export const geo: Resource = (api) => {
   api.get('/geo/tree/version', (c) => accepted(c, { signature }))
+  api.get('/geo/districts', (c) => accepted(c, tree.districts))
   api.get('/geo/tree', (c) => accepted(c, tree, 'OK', { meta: { signature, counts } }))
 }

@@ -1,9 +1,9 @@
 import { accountsOf } from '../accounts'
-import { accepted, refused } from '../answers'
+import { accepted, bodyOf, refused } from '../answers'
 import { findReferral } from '../domain/cases'
 import { pageOf } from '../domain/pages'
-import { forReader } from '../domain/scope'
-import { referralsOf, screeningsOf, type ServerReferral } from '../domain/screenings'
+import { forReader, seesOf } from '../domain/scope'
+import { referralChange, referralsOf, screeningsOf, type ServerReferral } from '../domain/screenings'
 import type { Resource } from '../resource'
 import type { Database } from '../store/database'
 import { readTime } from '../times'
@@ -72,6 +72,21 @@ export const referralQueue: Resource = (api, { database }) => {
       })
     }),
   )
+
+  api.patch('/referral-queue/:id/cancel', async (c) => {
+    const sees = seesOf(database, (await bodyOf(c)).user_id)
+    if (!sees) return refused(c, 401, 'No active account has this user id.')
+    const referral = referralsOf(database).get(Number(c.req.param('id')))
+    if (!referral || !sees(referral)) return refused(c, 404, 'There is no such referral.')
+    if (referral.status !== 'OPEN')
+      return refused(
+        c,
+        409,
+        referral.status === 'CLOSED' ? 'This referral is closed already.' : 'This referral is in progress.',
+      )
+    database.write(...referralChange(database, referral, 'CLOSED'))
+    return accepted(c, queueItem(database, referralsOf(database).get(referral.id)!), 'Referral cancelled.')
+  })
 
   api.get(
     '/notifications/by-uuid/:uuid',

@@ -8,6 +8,12 @@ export type Flag = 0 | 1
 /** UTC text "YYYY-MM-DD HH:MM:SS". */
 export type RecordTime = string
 
+/**
+ * Why a record was hidden: the server no longer lists it, it is another country's, it repeats another one,
+ * or the officer put it away. Only the first two may come back by themselves.
+ */
+export type DeletedReason = 'STALE' | 'FOREIGN' | 'DUPLICATE' | 'DISMISSED'
+
 /** The fields through which uploaders follow a record. */
 export interface SyncFields {
   client_uuid: string
@@ -26,6 +32,7 @@ export interface SyncFields {
   /** The `record_version` that the last accepted upload carried. */
   last_synced_record_version?: number
   deleted_at?: RecordTime | null
+  deleted_reason?: DeletedReason | null
 }
 
 export interface ScopeCodes {
@@ -108,6 +115,11 @@ export interface ReferralNotification extends SyncFields, ScopeCodes {
   temperature_value?: number | null
   temperature_unit?: string | null
   screener_name?: string | null
+  /** The traveller's screening has been voided. */
+  is_voided_primary?: boolean
+  server_received_at?: RecordTime | null
+  /** The uuid of the server's own referral, where this device made one for the same traveller. */
+  server_uuid?: string | null
 }
 
 export type CaseStatus = 'OPEN' | 'IN_PROGRESS' | 'DISPOSITIONED' | 'CLOSED'
@@ -188,6 +200,7 @@ export interface CaseChildRow {
   sync_status: SyncStatus
   id?: number | string | null
   deleted_at?: RecordTime | null
+  deleted_reason?: DeletedReason | null
 }
 export interface CaseSymptom extends CaseChildRow {
   symptom_code: string
