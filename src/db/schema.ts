@@ -1,3 +1,4 @@
+import type { StoredFollowup } from './alertTypes'
 import type {
   CaseAction,
   CaseAlert,
@@ -137,7 +138,7 @@ interface TypedStores {
   alerts: CaseAlert
   traced_contacts: TracedContact
   users_local: LooseRecord
-  alert_followups: LooseRecord
+  alert_followups: StoredFollowup
   aggregated_submissions: LooseRecord
   poe_notification_contacts: LooseRecord
   aggregated_templates_cache: { id: number | string; [field: string]: unknown }

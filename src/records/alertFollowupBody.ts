@@ -1,9 +1,9 @@
 import { APP_CONFIG } from '@/core/appConfig'
 import { isFlagSet } from '@/core/text'
-import type { LooseRecord } from '@/db/recordTypes'
+import type { StoredFollowup } from '@/db/alertTypes'
 
 /** The one wire form of an alert's follow-up; the alert itself is named by the address. */
-export const buildAlertFollowupBody = (followup: LooseRecord, userId: number | null | undefined) => ({
+export const buildAlertFollowupBody = (followup: StoredFollowup, userId: number | null | undefined) => ({
   client_uuid: followup.client_uuid,
   created_by_user_id: followup.created_by_user_id || userId,
   action_code: followup.action_code,

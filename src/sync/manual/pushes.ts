@@ -3,6 +3,7 @@ import { APP_CONFIG } from '@/core/appConfig'
 import { messageOf } from '@/core/errors'
 import { refusal, requestJson, type RequestResult } from '@/core/http'
 import { dbGet, dbGetByIndex } from '@/db/operations'
+import type { StoredFollowup } from '@/db/alertTypes'
 import type { LooseRecord, SyncFields } from '@/db/recordTypes'
 import { nextVersion } from '@/db/recordVersion'
 import { STORES, type StoreRecord } from '@/db/schema'
@@ -162,10 +163,10 @@ async function releaseFollowups(alertUuid: string, alertId: number | string) {
     )
 }
 
-async function serverIdOfAlert({ alert_id, alert_client_uuid }: LooseRecord) {
-  if (alert_id) return alert_id as number | string
+async function serverIdOfAlert({ alert_id, alert_client_uuid }: StoredFollowup) {
+  if (alert_id) return alert_id
   if (!alert_client_uuid) return null
-  return serverIdOf(await dbGet(STORES.ALERTS, String(alert_client_uuid)).catch(() => null))
+  return serverIdOf(await dbGet(STORES.ALERTS, alert_client_uuid).catch(() => null))
 }
 
 export const syncFollowup = pushOf(
