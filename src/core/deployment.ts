@@ -11,6 +11,8 @@ const withoutTrailingSlashes = (address: string) => address.replace(/\/+$/, '')
 export const deployment = Object.freeze({
   serverAddress: withoutTrailingSlashes(import.meta.env?.VITE_SERVER_ADDRESS ?? ''),
   countryCode: (import.meta.env?.VITE_COUNTRY_CODE || 'QL').toUpperCase(),
+  /** With its plus sign. */
+  diallingCode: import.meta.env?.VITE_DIALLING_CODE || '+999',
   updateServer: withoutTrailingSlashes(import.meta.env?.VITE_UPDATE_SERVER ?? ''),
   translationServer: withoutTrailingSlashes(import.meta.env?.VITE_TRANSLATION_SERVER ?? ''),
   translationKey: import.meta.env?.VITE_TRANSLATION_KEY ?? '',

@@ -1,0 +1,285 @@
+import { newUuid } from '@/core/ids'
+import type {
+  CaseAction,
+  CaseExposure,
+  CaseSuspectedDisease,
+  CaseTravelCountry,
+  Flag,
+  PrimaryScreening,
+  ReferralNotification,
+  RiskLevel,
+  SecondaryCase,
+  SyncStatus,
+} from '@/db/recordTypes'
+import type { ClinicalContext, EnhancedScoreResult } from '@/intelligence/engine/types'
+
+/** Everything that the case form holds. The screens edit it; the operations read and write it. */
+
+export const CASE_STEPS = [
+  { key: 'profile', label: 'Profile' },
+  { key: 'symptoms', label: 'Symptoms' },
+  { key: 'exposure', label: 'Exposures' },
+  { key: 'analysis', label: 'Analysis' },
+  { key: 'disposition', label: 'Disposition' },
+] as const
+export type StepNumber = 1 | 2 | 3 | 4 | 5
+
+type PlaceId = number | string | null
+
+/** The fields of the case as they are typed, and three that only the form knows. */
+export interface ProfileForm {
+  traveler_full_name: string
+  traveler_gender: string
+  traveler_age_years: number | null
+  /** "YYYY-MM-DD". */
+  traveler_dob: string | null
+  _birth_year: number | null
+  _age_months: number | null
+  travel_document_type: string
+  travel_document_number: string
+  traveler_nationality_country_code: string
+  residence_country_code: string
+  phone_number: string
+  journey_start_country_code: string
+  conveyance_type: string
+  conveyance_identifier: string
+  /** Local time, "YYYY-MM-DDTHH:MM". */
+  arrival_datetime_input: string
+  purpose_of_travel: string
+  destination_district_code: string
+  airline: string
+  vehicle_reg: string
+  next_of_kin_name: string
+  next_of_kin_phone: string
+  closest_landmark: string
+  current_district_id: PlaceId
+  current_ta_id: PlaceId
+  current_village_id: PlaceId
+  home_district_id: PlaceId
+  home_ta_id: PlaceId
+  home_village_id: PlaceId
+  vax_yellow_fever: string
+  vax_covid: string
+  vax_polio: string
+  origin_onboard: Flag
+  onboard_notified_by: string
+  onboard_response_team: string
+  national_notified_at: string | null
+}
+
+export interface VitalsForm {
+  /** Text while it is being typed. */
+  temperature_value: number | string | null
+  temperature_unit: 'C' | 'F'
+  pulse_rate: number | null
+  respiratory_rate: number | null
+  bp_systolic: number | null
+  bp_diastolic: number | null
+  oxygen_saturation: number | null
+  triage_category: string
+  emergency_signs_present: Flag
+  general_appearance: string
+}
+
+/** A symptom's row; `is_present` is null until somebody has assessed it. */
+export interface SymptomRow {
+  client_uuid: string
+  secondary_screening_id: string | null
+  symptom_code: string
+  is_present: Flag | null
+  onset_date: string | null
+  details: string | null
+  sync_status: SyncStatus
+}
+
+export type ExposureAnswerRow = Pick<CaseExposure, 'exposure_code' | 'response' | 'details'>
+
+export interface DispositionForm {
+  syndrome_classification: string
+  risk_level: RiskLevel | ''
+  final_disposition: string
+  officer_notes: string
+  /** A case is always followed up by its district. */
+  followup_required: true
+  followup_assigned_level: 'DISTRICT'
+}
+
+export interface OfficerOverride {
+  /** Disease ids in the order in which they were declared, three at most. */
+  addedDiseases: string[]
+  /** The officer disagrees with the verdict that this is no case; heard at the next analysis. */
+  overrideNonCase: boolean
+  overrideNote: string
+  /** One notice for each series of declarations. */
+  noticeSent: boolean
+}
+
+export interface ProfileErrors {
+  traveler_full_name: string
+  traveler_gender: string
+  traveler_age_or_dob: string
+  traveler_nationality_country_code: string
+}
+
+export type PhaseState = null | 'ok' | 'fail' | 'skip'
+
+/** How the form's own upload went, for the administrators' panel. */
+export interface CaseSyncState {
+  running: boolean
+  lastRunAt: string | null
+  phase1: PhaseState
+  phase1Msg: string
+  phase1Payload: unknown
+  phase1Resp: unknown
+  phase2: PhaseState
+  phase2Msg: string
+  phase2Resp: unknown
+  error: string | null
+}
+
+/** What belongs to one referral and goes when another is opened. */
+const emptyCase = () => ({
+  loading: true,
+  notFound: false,
+  /** The case is finished: it is shown as such, and nothing is edited. */
+  viewOnly: false,
+  poeMismatch: false,
+  busy: false,
+  currentStep: 1 as StepNumber,
+  furthestStep: 1 as StepNumber,
+
+  notification: null as ReferralNotification | null,
+  primaryScreening: null as PrimaryScreening | null,
+  /** The case as it was last saved; nothing while none is open. */
+  caseRecord: null as SecondaryCase | null,
+  caseUuid: null as string | null,
+
+  profile: emptyProfile(),
+  profileErrors: {
+    traveler_full_name: '',
+    traveler_gender: '',
+    traveler_age_or_dob: '',
+    traveler_nationality_country_code: '',
+  } as ProfileErrors,
+  /** What was written out beside the purpose "Other". */
+  otherPurpose: '',
+  airlineChoice: '',
+  infantMode: false,
+  phoneVerified: false,
+  destinationAutoFilled: false,
+  travelCountries: [] as CaseTravelCountry[],
+
+  vitals: emptyVitals(),
+  symptoms: {} as Record<string, SymptomRow>,
+  /** Free text of older cases; no control edits it. */
+  otherSymptom: { client_uuid: newUuid(), text: '' },
+
+  /** By question; a question without an answer is not in it. */
+  exposures: {} as Record<string, ExposureAnswerRow>,
+  clinicalContext: {
+    cluster_deaths_in_community: false,
+    cluster_similar_illness: false,
+    unusual_event_flag: false,
+  } satisfies ClinicalContext,
+
+  /** What the analysis step shows. */
+  currentResult: null as EnhancedScoreResult | null,
+  /** The last analysis as the engine made it, without the officer's declarations. */
+  algorithmResult: null as EnhancedScoreResult | null,
+  suspectedDiseases: [] as CaseSuspectedDisease[],
+  officerOverride: {
+    addedDiseases: [],
+    overrideNonCase: false,
+    overrideNote: '',
+    noticeSent: false,
+  } as OfficerOverride,
+  overrideMessage: '',
+  diseaseSearch: '',
+
+  disposition: {
+    syndrome_classification: '',
+    risk_level: '',
+    final_disposition: '',
+    officer_notes: '',
+    followup_required: true,
+    followup_assigned_level: 'DISTRICT',
+  } as DispositionForm,
+  actions: [] as CaseAction[],
+})
+
+const emptyProfile = (): ProfileForm => ({
+  traveler_full_name: '',
+  traveler_gender: '',
+  traveler_age_years: null,
+  traveler_dob: null,
+  _birth_year: null,
+  _age_months: null,
+  travel_document_type: '',
+  travel_document_number: '',
+  traveler_nationality_country_code: '',
+  residence_country_code: '',
+  phone_number: '',
+  journey_start_country_code: '',
+  conveyance_type: '',
+  conveyance_identifier: '',
+  arrival_datetime_input: '',
+  purpose_of_travel: '',
+  destination_district_code: '',
+  airline: '',
+  vehicle_reg: '',
+  next_of_kin_name: '',
+  next_of_kin_phone: '',
+  closest_landmark: '',
+  current_district_id: null,
+  current_ta_id: null,
+  current_village_id: null,
+  home_district_id: null,
+  home_ta_id: null,
+  home_village_id: null,
+  vax_yellow_fever: 'UNKNOWN',
+  vax_covid: 'UNKNOWN',
+  vax_polio: 'UNKNOWN',
+  origin_onboard: 0,
+  onboard_notified_by: '',
+  onboard_response_team: '',
+  national_notified_at: null,
+})
+
+const emptyVitals = (): VitalsForm => ({
+  temperature_value: null,
+  temperature_unit: 'C',
+  pulse_rate: null,
+  respiratory_rate: null,
+  bp_systolic: null,
+  bp_diastolic: null,
+  oxygen_saturation: null,
+  triage_category: '',
+  emergency_signs_present: 0,
+  general_appearance: '',
+})
+
+export const emptyCaseForm = () => ({
+  /** The referral that the form was last loaded for. */
+  routeUuid: '',
+  adminPanelOpen: false,
+  caseSyncState: {
+    running: false,
+    lastRunAt: null,
+    phase1: null,
+    phase1Msg: '',
+    phase1Payload: null,
+    phase1Resp: null,
+    phase2: null,
+    phase2Msg: '',
+    phase2Resp: null,
+    error: null,
+  } as CaseSyncState,
+  ...emptyCase(),
+})
+
+export type CaseFormState = ReturnType<typeof emptyCaseForm>
+
+/** Forgets the last traveller. Nothing of one may show up in the next one's case. */
+export function resetCase(state: CaseFormState): void {
+  Object.assign(state, emptyCase())
+}
