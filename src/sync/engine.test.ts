@@ -7,7 +7,14 @@ import { casesOf } from '@server/domain/cases'
 import { referralsOf, screeningsOf } from '@server/domain/screenings'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbDelete, dbGet, dbGetAll, dbPut, dbReplaceAll } from '@/db/operations'
-import type { CaseAlert, CaseExposure, CaseSymptom, SecondaryCase, TracedContact } from '@/db/recordTypes'
+import type {
+  CaseAlert,
+  CaseExposure,
+  CaseSymptom,
+  PrimaryScreening,
+  SecondaryCase,
+  TracedContact,
+} from '@/db/recordTypes'
 import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
 import { captureScreening, voidScreening, type Capture } from '@/records/primaryScreening'
 import { flushAll, getPendingCounts, kick, resetStaleRecords } from './engine'
@@ -162,7 +169,7 @@ describe('a full case', () => {
     {
       answer: { status: 409, body: '<title>The proxy is confused</title>' },
       left: { sync_status: 'UNSYNCED', last_sync_error: 'phase2 HTTP 409' },
-      again: 'after three minutes',
+      again: 'soon',
     },
   ])('that is answered $answer.status is sent again $again', async ({ answer, left, again }) => {
     const record = await openCase(await capture(), { case_status: 'DISPOSITIONED' })
@@ -306,7 +313,30 @@ it('brings a void to a server that has lost the record', async () => {
   expect(screeningsOf(server.database).where('client_uuid', screening.client_uuid)).toMatchObject([
     { record_status: 'VOIDED' },
   ])
-  expect(controls().requests('/primary-screenings')).toHaveLength(2)
+  expect(controls().requests('/primary-screenings')).toHaveLength(3)
+})
+
+it.each([
+  ['captured here', {}],
+  ['captured on another device', { created_by_user_id: undefined }],
+])('voids no stranger: a restored server has given the number of one %s anew', async (_name, fields) => {
+  const { screening } = await capture(false)
+  await flushAll()
+  const [held] = screeningsOf(server.database).where('client_uuid', screening.client_uuid)
+  server.database.write(screeningsOf(server.database).change({ ...held!, client_uuid: 'stranger' }))
+  await dbPut('primary_screenings', {
+    ...(await dbGet('primary_screenings', screening.client_uuid))!,
+    ...(fields as Partial<PrimaryScreening>),
+  })
+  await voidScreening(screening.client_uuid, 'Entered twice by mistake')
+  letMinutesPass(4)
+  await flushAll()
+  const statusOf = (uuid: string) =>
+    screeningsOf(server.database)
+      .where('client_uuid', uuid)
+      .map(({ record_status }) => record_status)
+  expect(statusOf('stranger')).toEqual(['COMPLETED'])
+  expect(statusOf(screening.client_uuid)).toEqual(['VOIDED'])
 })
 
 it('puts back into the queue what other uploaders gave up on', async () => {

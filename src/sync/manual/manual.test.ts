@@ -208,7 +208,7 @@ describe('an upload', () => {
     [{ status: 422, body: { success: false, message: 'No such template' } }, 'No such template'],
     [{ status: 503, body: {} }, 'HTTP 503'],
     [{ status: 200, body: { success: false, message: 'Not now' } }, 'Not now'],
-    [{ status: 200, body: '<title>Airport Wi-Fi: please log in</title>' }, 'HTTP 200'],
+    [{ status: 200, body: '<title>Airport Wi-Fi: please log in</title>' }, 'Unreadable answer (HTTP 200)'],
     [{ drop: 'before' as const }, 'Network error'],
   ])('that meets %j is to be sent again', async (trouble, error) => {
     server.controls!.disturb({ path: '/aggregated', ...trouble })

@@ -1,7 +1,7 @@
 import { readSignedInUser, type SessionRecord } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { messageOf } from '@/core/errors'
-import { refusal, requestJson, type RequestResult } from '@/core/http'
+import { requestJson } from '@/core/http'
 import { dbGet, dbGetByIndex } from '@/db/operations'
 import type { StoredFollowup } from '@/db/alertTypes'
 import type { LooseRecord, SyncFields } from '@/db/recordTypes'
@@ -13,11 +13,11 @@ import { buildAlertBody } from '@/records/alertBody'
 import { buildAlertFollowupBody } from '@/records/alertFollowupBody'
 import { buildPoeContactBody } from '@/records/poeContactBody'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
-import { linkServerReferral, transmitScreening } from '../primaryTransmission'
+import { transmitScreening } from '../primaryTransmission'
 import { markFailed, markSynced, patchRecord, type SyncedStore } from '../recordState'
 import { serverNow } from '../serverTime'
 import { serverIdOfCase } from '../stores/caseState'
-import { isAccepted } from '../stores/outcome'
+import { uploadOutcome, type StoredAnswer, type UploadOutcome } from '../uploadOutcome'
 
 /* Uploads that an officer asks for, one record at a time. The sync engine works beside them. */
 
@@ -26,10 +26,6 @@ export type Sender = Partial<SessionRecord>
 export type PushResult = true | 'skipped' | { error: string }
 /** Sends the record as it is stored now, and never rejects. */
 export type Push = (record: Pick<SyncFields, 'client_uuid'>, user?: Sender) => Promise<PushResult>
-
-interface StoredAnswer {
-  id?: number | string | null
-}
 
 /** Counts the attempt. The engine's own waits are not prolonged by it. */
 async function markAttemptLocal<S extends SyncedStore>(
@@ -87,21 +83,19 @@ function pushOf<S extends SyncedStore>(
   }
 }
 
-const post = (path: string, body: Record<string, unknown>) =>
-  requestJson<StoredAnswer>(path, { body, timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS })
+async function post(sent: { client_uuid: string }, path: string, body: Record<string, unknown>) {
+  const result = await requestJson<StoredAnswer>(path, { body, timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS })
+  return uploadOutcome(result, sent)
+}
 
-/** Lays the server's answer over the record as it is stored by now. */
+/** Lays the outcome over the record as it is stored by now. */
 async function settle<S extends SyncedStore>(
   store: S,
   sent: StoreRecord<S>,
-  result: RequestResult,
-  id = (result as RequestResult<StoredAnswer>).body?.data?.id,
+  outcome: UploadOutcome,
 ): Promise<PushResult> {
-  if (!isAccepted(result)) {
-    const noAnswer = result.failure && refusal(result)
-    return refused(store, sent, noAnswer || result.body?.message || `HTTP ${result.status}`)
-  }
-  await markSynced(store, sent, (id == null ? {} : { id, server_id: id }) as Partial<StoreRecord<S>>)
+  if (outcome.kind !== 'stored') return refused(store, sent, outcome.why)
+  await markSynced(store, sent, { id: outcome.id, server_id: outcome.id } as Partial<StoreRecord<S>>)
   return true
 }
 
@@ -110,13 +104,8 @@ export const syncPrimary = pushOf(
   ['gender', 'captured_at', 'poe_code'],
   async (sent, user) => {
     const hasCreator = buildPrimaryScreeningPayload(sent).captured_by_user_id
-    const { result, serverId } = await transmitScreening(
-      sent,
-      hasCreator ? {} : { captured_by_user_id: user.id },
-    )
-    // First the referral: should the page end between the two, the screening is sent again and heals both.
-    if (isAccepted(result)) await linkServerReferral(sent, result.body?.data?.notification?.id)
-    return settle(STORES.PRIMARY_SCREENINGS, sent, result, serverId)
+    const outcome = await transmitScreening(sent, hasCreator ? {} : { captured_by_user_id: user.id })
+    return settle(STORES.PRIMARY_SCREENINGS, sent, outcome)
   },
 )
 
@@ -136,11 +125,10 @@ export const syncAlert = pushOf(
         'Awaiting secondary case',
       )
     const createdBy = Number(sent.created_by_user_id || user.id)
-    const result = await post('/alerts', buildAlertBody(sent, { createdBy, caseId }))
-    const outcome = await settle(STORES.ALERTS, sent, result)
-    const alertId = result.body?.data?.id
-    if (outcome === true && alertId) await releaseFollowups(sent.client_uuid, alertId).catch(() => {})
-    return outcome
+    const outcome = await post(sent, '/alerts', buildAlertBody(sent, { createdBy, caseId }))
+    const result = await settle(STORES.ALERTS, sent, outcome)
+    if (outcome.kind === 'stored') await releaseFollowups(sent.client_uuid, outcome.id).catch(() => {})
+    return result
   },
 )
 
@@ -187,7 +175,7 @@ export const syncFollowup = pushOf(
         alert_id: alertId,
       }))
     const path = `/alerts/${encodeURIComponent(String(alertId))}/followups`
-    return settle(STORES.ALERT_FOLLOWUPS, sent, await post(path, buildAlertFollowupBody(sent, user.id)))
+    return settle(STORES.ALERT_FOLLOWUPS, sent, await post(sent, path, buildAlertFollowupBody(sent, user.id)))
   },
 )
 
@@ -198,7 +186,7 @@ export const syncAggregated = pushOf(
     settle(
       STORES.AGGREGATED_SUBMISSIONS,
       sent,
-      await post('/aggregated', buildAggregatedBody(sent, user.id)),
+      await post(sent, '/aggregated', buildAggregatedBody(sent, user.id)),
     ),
 )
 
@@ -209,6 +197,6 @@ export const syncContact = pushOf(
     settle(
       STORES.POE_NOTIFICATION_CONTACTS,
       sent,
-      await post('/poe-contacts', buildPoeContactBody(sent, user.id)),
+      await post(sent, '/poe-contacts', buildPoeContactBody(sent, user.id)),
     ),
 )

@@ -1,7 +1,8 @@
 import type { RequestResult } from '@/core/http'
 import type { SyncFields } from '@/db/recordTypes'
 import type { StoreRecord } from '@/db/schema'
-import { inTenantScope, isUpToDate, markFailed, type SyncedStore } from '../recordState'
+import { inTenantScope, isUpToDate, markFailed, markSynced, type SyncedStore } from '../recordState'
+import { isLasting, type UploadOutcome } from '../uploadOutcome'
 
 /** What became of a record that a pass handed over. */
 export type PushOutcome =
@@ -31,7 +32,9 @@ export async function notSendable<S extends SyncedStore>(
 
 export const isAccepted = (result: RequestResult): boolean => result.ok && result.body?.success === true
 
-export const isClientError = ({ status }: RequestResult): boolean => status >= 400 && status < 500
+/** A record that the server refused as it is waits long before it is sent again. */
+export const isClientError = ({ status }: Pick<RequestResult, 'status'>): boolean =>
+  status >= 400 && status < 500
 
 /** `step` goes before the status when the server gave no reason. */
 export async function failed<S extends SyncedStore>(
@@ -42,6 +45,23 @@ export async function failed<S extends SyncedStore>(
   waitsLong = isClientError(result),
 ): Promise<PushOutcome> {
   const why = result.failure ?? (result.body?.message || `${step}HTTP ${result.status}`)
-  await markFailed(store, sent, why, { is4xx: waitsLong })
+  // What a proxy or a log-in page answers says nothing about the record.
+  await markFailed(store, sent, why, { is4xx: waitsLong && result.body !== null })
   return { ok: false, status: result.status, body: result.body }
+}
+
+/** Marks the outcome on the record; gives the server's number where it has the record now. */
+export async function settle<S extends SyncedStore>(
+  store: S,
+  sent: StoreRecord<S>,
+  outcome: UploadOutcome,
+): Promise<number | string | null> {
+  if (outcome.kind === 'stored') {
+    const { id } = outcome
+    await markSynced(store, sent, { id, server_id: id } as Partial<StoreRecord<S>>)
+    return id
+  }
+  const why = (outcome.kind === 'unheard' && outcome.failure) || outcome.why
+  await markFailed(store, sent, why, { is4xx: isLasting(outcome, isClientError) })
+  return null
 }

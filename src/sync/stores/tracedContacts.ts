@@ -1,12 +1,12 @@
 import type { TracedContact } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
-import { serverIdOf } from '@/db/serverCopy'
 import { buildTracedContactBody } from '@/records/tracedContactBody'
 import { emitSyncEvent } from '../events'
-import { markAttempting, markSynced } from '../recordState'
+import { markAttempting } from '../recordState'
 import { postSyncJson } from '../reportedRequest'
+import { uploadOutcome, type StoredAnswer } from '../uploadOutcome'
 import { serverIdOfCase } from './caseState'
-import { EDITED_MEANWHILE, failed, isAccepted, notSendable, nothingToDo, type PushOutcome } from './outcome'
+import { EDITED_MEANWHILE, notSendable, nothingToDo, settle, type PushOutcome } from './outcome'
 
 const STORE = STORES.TRACED_CONTACTS
 
@@ -25,10 +25,9 @@ export async function pushTracedContact(selected: TracedContact): Promise<PushOu
   const sent = await markAttempting(STORE, selected)
   if (!sent) return EDITED_MEANWHILE
 
-  const result = await postSyncJson<{ id?: number }>('/traced-contacts', buildTracedContactBody(sent, caseId))
-  if (!isAccepted(result)) return failed(STORE, sent, result, 'traced-contact ')
-  const server_id = result.body?.data?.id ?? serverIdOf(sent)
-  await markSynced(STORE, sent, { id: server_id, server_id })
+  const result = await postSyncJson<StoredAnswer>('/traced-contacts', buildTracedContactBody(sent, caseId))
+  const server_id = await settle(STORE, sent, uploadOutcome(result, sent, { step: 'traced-contact ' }))
+  if (!server_id) return { ok: false }
   emitSyncEvent('traced-contact-synced', { client_uuid: sent.client_uuid, server_id })
   return { ok: true }
 }

@@ -98,9 +98,9 @@ it.each([
   [
     "an airport's log-in page",
     { status: 200, body: '<h1>Welcome</h1>' },
-    'FAILED',
-    'HTTP 200',
-    'Server rejected record: 200',
+    'UNSYNCED',
+    'Unreadable answer (HTTP 200)',
+    undefined,
   ],
 ])('a server that is %s costs no record', async (_name, disturbance, sync_status, last_sync_error, told) => {
   const { client_uuid } = (await captureScreening(officer, traveller)).screening

@@ -2,14 +2,14 @@ import { ref } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { messageOf } from '@/core/errors'
-import { refusal, type RequestResult } from '@/core/http'
 import { nowTimestamp } from '@/core/recordTime'
 import { dbGet, dbGetByIndex } from '@/db/operations'
 import type { PrimaryScreening } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
-import { linkServerReferral, transmitScreening } from '@/sync/primaryTransmission'
+import { transmitScreening } from '@/sync/primaryTransmission'
 import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from '@/sync/recordState'
+import { isLasting } from '@/sync/uploadOutcome'
 
 const STORE = STORES.PRIMARY_SCREENINGS
 
@@ -19,9 +19,6 @@ export interface UploadNotices {
   /** The server has this screening and its referral now. */
   referralUploaded: (clientUuid: string) => void
 }
-
-const isTransient = ({ failure, status }: RequestResult) =>
-  failure !== null || status === 429 || status >= 500
 
 /**
  * An accepted screening counts one change for the server's answer, and one more for its referral's id.
@@ -73,24 +70,20 @@ export function createUploads(notices: UploadNotices) {
       return false
     }
 
-    const { result, serverId } = await transmitScreening(sent)
-    if (result.ok && result.body?.success === true) {
-      // First the referral: a page that is closed now sends the screening again and misses nothing.
-      await linkServerReferral(sent, result.body.data?.notification?.id)
-      await markSynced(STORE, sent, { id: serverId })
+    const outcome = await transmitScreening(sent)
+    if (outcome.kind === 'stored') {
+      await markSynced(STORE, sent, { id: outcome.id })
       const now = await countChange(clientUuid)
       // A void made meanwhile is still to be sent. Where only another uploader tried too, it settles the rest.
       return now?.record_status === sent.record_status || postPrimaryScreening(clientUuid)
     }
 
-    const message = result.body?.message
-    const error = message || (result.failure && refusal(result)) || `HTTP ${result.status}`
-    if (isTransient(result)) {
-      await markFailed(STORE, sent, error)
-      scheduleUploadRetry()
+    if (isLasting(outcome)) {
+      await markRejected(sent, outcome.why)
+      notices.problem(`Server rejected record: ${outcome.message ?? outcome.status}`)
     } else {
-      await markRejected(sent, error)
-      notices.problem(`Server rejected record: ${message || result.status}`)
+      await markFailed(STORE, sent, outcome.why)
+      scheduleUploadRetry()
     }
     return false
   }

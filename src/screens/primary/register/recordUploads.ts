@@ -1,14 +1,14 @@
 import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
-import { refusal, type RequestResult } from '@/core/http'
 import { nowTimestamp } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
 import { dbGet } from '@/db/operations'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
-import { linkServerReferral, requestVoid, transmitScreening } from '@/sync/primaryTransmission'
+import { transmitScreening, requestVoid } from '@/sync/primaryTransmission'
 import { answered, isUpToDate, patchRecord } from '@/sync/recordState'
+import { isLasting } from '@/sync/uploadOutcome'
 import type { StoredScreening } from './registerEntry'
 
 /* What the register sends, and how the outcome is laid over the record as it is stored by then. */
@@ -23,22 +23,26 @@ export interface UploadOutcome {
   record: StoredScreening | null
   /** What to tell the officer; null when the server has the record. */
   failure: string | null
-  /** False when the request found no server. */
+  /** False when no word of the server came back. */
   isAnswered: boolean
 }
 
-/** Marks a failed upload. A record that was changed or sent by someone else meanwhile stays as it is. */
+/**
+ * Marks a failed upload. Only what the server would refuse again leaves the queue. A record that was changed or
+ * sent by someone else meanwhile stays as it is.
+ */
 export async function markSyncFailed(
   clientUuid: string,
   sent: StoredScreening,
   text: string,
+  isRefused = false,
 ): Promise<StoredScreening | null> {
   const outcome = await patchScreening(clientUuid, (stored) =>
     stored.sync_status === 'SYNCED' || versionOf(stored) !== versionOf(sent)
       ? stored
       : {
           ...stored,
-          sync_status: 'FAILED',
+          sync_status: isRefused ? 'FAILED' : 'UNSYNCED',
           last_sync_error: text,
           sync_attempt_count: (stored.sync_attempt_count ?? 0) + 1,
           updated_at: nowTimestamp(),
@@ -58,22 +62,11 @@ async function markUploaded(sent: StoredScreening, serverId: number | string | n
   return outcome.ok ? outcome.record : null
 }
 
-/** Why the server did not take what was sent; null when it did. */
-function refusalOf(result: RequestResult): string | null {
-  if (result.failure || result.ok) return refusal(result)
-  return result.body?.message || `HTTP ${result.status}`
-}
-
-async function send(sent: StoredScreening, userId: number) {
-  const { result, serverId } = await transmitScreening(sent, {
+const send = (sent: StoredScreening, userId: number) =>
+  transmitScreening(sent, {
     referral_created: isFlagSet(sent.referral_created) ? 1 : 0,
     ...(!sent.created_by_user_id && !sent.captured_by_user_id && { captured_by_user_id: userId }),
   })
-  const refused = refusalOf(result)
-  if (refused) return { serverId, refused, isAnswered: !result.failure }
-  await linkServerReferral(sent, result.body?.data?.notification?.id)
-  return { serverId, refused: null, isAnswered: true }
-}
 
 /** Sends one screening now, or the void of one that the server already has. */
 export async function uploadScreening(clientUuid: string): Promise<UploadOutcome> {
@@ -85,13 +78,13 @@ export async function uploadScreening(clientUuid: string): Promise<UploadOutcome
     if (!userId) throw new Error('No auth')
     let serverId = serverIdOf(sent)
     if (!serverId || sent.record_status === 'VOIDED') {
-      const answer = await send(sent, userId)
-      if (answer.refused) {
-        const record = await markSyncFailed(clientUuid, sent, answer.refused)
-        const failure = `Sync ${answer.isAnswered ? 'failed' : 'error'}: ${answer.refused}`
-        return { record, failure, isAnswered: answer.isAnswered }
+      const outcome = await send(sent, userId)
+      if (outcome.kind !== 'stored') {
+        const record = await markSyncFailed(clientUuid, sent, outcome.why, isLasting(outcome))
+        const isAnswered = outcome.kind === 'refused'
+        return { record, failure: `Sync ${isAnswered ? 'failed' : 'error'}: ${outcome.why}`, isAnswered }
       }
-      serverId = answer.serverId
+      serverId = outcome.id
     }
     return { record: await markUploaded(sent, serverId), failure: null, isAnswered: true }
   } catch (error) {
@@ -107,11 +100,12 @@ export async function voidOnServer(
   serverId: number | string,
   reason: string,
 ): Promise<string | null> {
-  const result = await requestVoid(serverId, { user_id: readSignedInUser().id, void_reason: reason })
-  if (result.failure) return 'Network error: the server did not answer'
-  if (!result.ok) return result.body?.message || `Void failed (${result.status})`
-  const refused = refusal(result)
-  if (refused) return refused
+  const held = await dbGet(STORE, clientUuid)
+  const screening = held ?? ({ client_uuid: clientUuid, id: serverId } as StoredScreening)
+  const outcome = await requestVoid(screening, { user_id: readSignedInUser().id, void_reason: reason })
+  if (outcome.kind === 'unheard' && outcome.failure) return 'Network error: the server did not answer'
+  if (outcome.kind === 'refused') return outcome.message ?? `Void failed (${outcome.status})`
+  if (outcome.kind === 'unheard') return outcome.why
   await patchScreening(clientUuid, (stored) => {
     const record_version = nextVersion(stored)
     return {

@@ -193,7 +193,7 @@ describe('an upload', () => {
     expect(isUpToDate(now)).toBe(true)
   })
 
-  const REFUSALS: [string, object, failure: string, error: string][] = [
+  const REFUSALS: [string, object, failure: string, error: string, left?: string][] = [
     [
       'a refusal',
       { status: 422, body: { message: 'The gender is missing.' } },
@@ -209,19 +209,20 @@ describe('an upload', () => {
     [
       'a page in place of an answer',
       { body: '<h1>Log in</h1>' },
-      'Sync failed: Unreadable answer (HTTP 200)',
+      'Sync error: Unreadable answer (HTTP 200)',
       'Unreadable answer (HTTP 200)',
+      'UNSYNCED',
     ],
-    ['a silent server error', { status: 500, body: {} }, 'Sync failed: HTTP 500', 'HTTP 500'],
-    ['a lost connection', { drop: 'before' }, 'Sync error: Network error', 'Network error'],
+    ['a silent server error', { status: 500, body: {} }, 'Sync failed: HTTP 500', 'HTTP 500', 'UNSYNCED'],
+    ['a lost connection', { drop: 'before' }, 'Sync error: Network error', 'Network error', 'UNSYNCED'],
   ]
-  it.each(REFUSALS)('tells of %s and counts it', async (_name, answer, failure, last_sync_error) => {
+  it.each(REFUSALS)('tells of %s', async (_name, answer, failure, last_sync_error, left = 'FAILED') => {
     const record = screening(1)
     await dbPut(STORE, record)
     controls().disturb({ path: '/primary-screenings', ...answer })
     expect((await uploadScreening(record.client_uuid)).failure).toBe(failure)
     expect(await stored(record)).toMatchObject({
-      sync_status: 'FAILED',
+      sync_status: left,
       sync_attempt_count: 1,
       last_sync_error,
       record_version: 1,

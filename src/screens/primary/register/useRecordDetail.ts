@@ -18,7 +18,8 @@ export function useRecordDetail(isOnline: () => boolean) {
 
   async function askServer(clientUuid: string, id: number | string): Promise<void> {
     const answer = await fetchServerDetail(id)
-    if (!answer) return
+    // A server restored from a backup may have given the number to a stranger.
+    if (!answer || (answer.client_uuid && answer.client_uuid !== clientUuid)) return
     if (isShown(clientUuid)) detail.value = withAnswer(detail.value!, answer)
     await keepAnswer(clientUuid, answer).catch(() => {})
   }

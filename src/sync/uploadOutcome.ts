@@ -1,0 +1,65 @@
+import { refusal, type RequestFailure, type RequestResult } from '@/core/http'
+
+/** What the server's answer names of the record that it stored. */
+export interface StoredAnswer {
+  id?: number | string | null
+  client_uuid?: string | null
+}
+
+/** The server read the record and said no; `message` is its reason, if it gave one. */
+interface Refusal {
+  kind: 'refused'
+  why: string
+  status: number
+  message: string | null
+}
+
+export type UploadOutcome =
+  /** The server has the record, under this number. */
+  | { kind: 'stored'; id: number | string }
+  /** No word about this record: no network, a log-in page, a mix-up on the way. The same goes out again soon. */
+  | { kind: 'unheard'; why: string; failure: RequestFailure | null }
+  | Refusal
+
+interface Reading {
+  /** Goes before the status when the server gave no reason. */
+  step?: string
+  /** The server's number where the request's address held it: the answer may then leave it out. */
+  addressedId?: number | string | null
+}
+
+/**
+ * What became of an upload, for every uploader. Nothing but the server's own word that it stored this very
+ * record counts as a success.
+ */
+export function uploadOutcome(
+  result: RequestResult<StoredAnswer>,
+  sent: { client_uuid?: string },
+  { step = '', addressedId = null }: Reading = {},
+): UploadOutcome {
+  const { body, failure, ok, status } = result
+  const unheard = (why: string): UploadOutcome => ({ kind: 'unheard', why, failure })
+  if (failure) return unheard(refusal(result)!)
+  // The sign-in pages of some networks answer with an object too, but not with the server's.
+  if (!body || (ok && typeof body.success !== 'boolean'))
+    return unheard(ok ? `Unreadable answer (HTTP ${status})` : `${step}HTTP ${status}`)
+  if (!ok || !body.success) {
+    const message = body.message || null
+    return { kind: 'refused', why: message ?? `${step}HTTP ${status}`, status, message }
+  }
+
+  const { client_uuid, id } = body.data ?? {}
+  if (client_uuid && sent.client_uuid && client_uuid !== sent.client_uuid)
+    return unheard('The server answered about another record')
+  const named = id || addressedId
+  return named ? { kind: 'stored', id: named } : unheard('The server did not give the record a number')
+}
+
+type Answered = Pick<RequestResult, 'status'>
+const isFinal = ({ status }: Answered) => status < 500 && status !== 429
+
+/** Whether the server would refuse the same record again. Which answers say so depends on the uploader. */
+export const isLasting = (
+  outcome: UploadOutcome,
+  says: (answer: Answered) => boolean = isFinal,
+): outcome is Refusal => outcome.kind === 'refused' && says(outcome)
