@@ -57,6 +57,17 @@ describe('signing in', () => {
     expect(readSignedInUser()).toEqual({})
   })
 
+  it.each([
+    [401, false],
+    [503, true],
+  ])('after a refusal with %i the same password opens the device offline: %s', async (status, opens) => {
+    await cacheOfflineCredentials('amina', 'secret', officer as unknown as SessionRecord, 1)
+    answer({ success: false }, status)
+    await signInWith('amina', 'secret')
+    online(false)
+    expect('record' in (await signInWith('amina', 'secret'))).toBe(opens)
+  })
+
   it('works without the server for the officer who signed in here last, and for nobody else', async () => {
     await cacheOfflineCredentials('Amina ', 'secret', officer as unknown as SessionRecord, 1)
     noAnswer()

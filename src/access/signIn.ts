@@ -1,5 +1,9 @@
 import { requestJson, type ApiResponse } from '@/core/http'
-import { cacheOfflineCredentials, checkOfflineCredentials } from './offlineCredentials'
+import {
+  cacheOfflineCredentials,
+  checkOfflineCredentials,
+  forgetOfflineCredentials,
+} from './offlineCredentials'
 import { currentServerKey, permissionFlagsForRole, storeSession, type SessionRecord } from './session'
 
 const SIGN_IN_TIMEOUT_MS = 10_000
@@ -30,16 +34,26 @@ function openSession(payload: object, extra: Partial<SessionRecord> = {}): Sessi
   return record
 }
 
+/** A server that is busy or broken says nothing about a password. */
+const isRefusal = (status: number) => status < 500 && status !== 408 && status !== 429
+
+/** What the server no longer takes must not open the device without it either. */
+async function forgetIfKnown(login: string, password: string): Promise<void> {
+  if (await checkOfflineCredentials(login, password)) forgetOfflineCredentials()
+}
+
 /** Signs in against the server, and against the last online sign-in when the server does not answer. */
 export async function signInWith(login: string, password: string): Promise<SignInOutcome> {
   if (navigator.onLine) {
-    const { body, failure } = await requestJson<object>('/auth/login', {
+    const { body, failure, status } = await requestJson<object>('/auth/login', {
       body: { login, password },
       headers: { 'X-Requested-With': 'XMLHttpRequest' },
       timeoutMs: SIGN_IN_TIMEOUT_MS,
     })
-    if (body && body.success !== true)
+    if (body && body.success !== true) {
+      if (isRefusal(status)) await forgetIfKnown(login, password)
       return { error: body.message ?? 'Login failed.', detail: refusalDetail(body.error), refused: true }
+    }
     if (body?.data) {
       const record = openSession(body.data)
       await cacheOfflineCredentials(login, password, record)

@@ -1,3 +1,5 @@
+import { computed, shallowReactive, watch, type InjectionKey } from 'vue'
+
 /** What may stay usable above a layer: notices, and whatever says so itself. */
 const STAYS = 'ion-toast, [data-above-cover], script, style, link'
 const OVERLAYS = 'ion-modal, ion-alert, ion-popover, ion-action-sheet, ion-loading'
@@ -8,6 +10,26 @@ export interface CoverOptions {
   /** Open sheets and dialogs beneath are not only out of reach but unseen. */
   hideOverlays?: boolean
 }
+
+/** The layers that hide everything else now. */
+const hiding = shallowReactive(new Set<Element>())
+export const isPageHidden = computed(() => hiding.size > 0)
+/** Given to the parts of a covering layer: what they open lies above it. */
+export const IS_COVERING: InjectionKey<true> = Symbol('covering')
+
+/** Waits until nothing hides the page. Whatever a screen has to show must not lie over a locked one. */
+export const pageShown = (): Promise<void> =>
+  new Promise((shown) => {
+    const stop = watch(
+      isPageHidden,
+      (hidden) => {
+        if (hidden) return
+        shown()
+        queueMicrotask(() => stop())
+      },
+      { immediate: true, flush: 'sync' },
+    )
+  })
 
 /** Which layers cover an element now, with their options. */
 const covers = new Map<Element, Map<Element, CoverOptions>>()
@@ -36,7 +58,7 @@ function around(layer: Element): Element[] {
 /**
  * Gives the page to one layer: the focus moves into it (to `[autofocus]`, else to the layer), and everything
  * around it is out of reach for keyboard, touch and screen reader until the returned function is called.
- * Dialogs that open later lie above the layer and work.
+ * Dialogs that open later lie above the layer and work: with `hideOverlays` screens wait with theirs.
  */
 export function coverPage(layer: HTMLElement, options: CoverOptions = {}): () => void {
   const focusedBefore = document.activeElement
@@ -45,10 +67,12 @@ export function coverPage(layer: HTMLElement, options: CoverOptions = {}): () =>
     covers.set(element, (covers.get(element) ?? new Map<Element, CoverOptions>()).set(layer, options))
     apply(element)
   }
+  if (options.hideOverlays) hiding.add(layer)
   const first = layer.querySelector<HTMLElement>('[autofocus]') ?? layer
   first.focus({ preventScroll: true })
 
   return () => {
+    hiding.delete(layer)
     for (const element of rest.splice(0)) {
       covers.get(element)?.delete(layer)
       apply(element)

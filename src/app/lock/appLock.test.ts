@@ -87,3 +87,13 @@ it('covers the records until a forgotten PIN has led to the sign-in', () => {
   expect(appLock.open).toBe(true)
   expect(reload).toHaveBeenCalledOnce()
 })
+
+it('ends in a sign-in when another tab took the PIN of a locked one', () => {
+  const reload = vi.spyOn(location, 'reload').mockImplementation(() => {})
+  sessionStorage.setItem('AUTH_DATA', '{}')
+  lockAtStart()
+  clearPin()
+  leaveFor(0)
+  expect([sessionStorage.getItem('AUTH_DATA'), appLock.forceSetup]).toEqual([null, false])
+  expect(reload).toHaveBeenCalledOnce()
+})

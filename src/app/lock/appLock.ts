@@ -2,12 +2,14 @@ import { onMounted, onUnmounted, reactive, readonly } from 'vue'
 import { endSession } from '@/access/session'
 import { messageOf } from '@/core/errors'
 import { emitPageEvent, onPageEvent } from '@/core/pageEvents'
-import { readText, writeText } from '@/core/storage'
+import { readText, removeKey, writeText } from '@/core/storage'
 import { clearPin, hasPin } from '@/plugins/biometric'
 import { CAPABILITY_KEYS, isEnabled } from '@/plugins/capabilities'
 import { signedInUser } from '../signedInUser'
 
 const LAST_ACTIVE_KEY = 'app.lock.last_active_at'
+/** There while this tab waits for the PIN, also across a reload. */
+const WAITING_KEY = 'app.lock.waiting'
 const DEFAULT_IDLE_MINUTES = 5
 
 const lock = reactive({ open: false, forceSetup: false })
@@ -27,12 +29,19 @@ function allowedIdleMinutes(): number {
 
 const isLockWanted = () => signedInUser.value !== null && Boolean(isEnabled(CAPABILITY_KEYS.APP_LOCK))
 
+/**
+ * Asks for the PIN, or for a new one where there is none. Another tab may have signed an officer out and
+ * taken the PIN along: then a new PIN must not open what the old one had locked.
+ */
 function openLock(forceSetup: boolean): void {
+  if (!hasPin() && readText(WAITING_KEY, 'tab') !== null) return pinForgotten()
+  if (!forceSetup) writeText(WAITING_KEY, '1', 'tab')
   lock.forceSetup = forceSetup
   lock.open = true
 }
 
 export function closeLock(): void {
+  removeKey(WAITING_KEY, 'tab')
   lock.open = false
   lock.forceSetup = false
 }
@@ -55,13 +64,14 @@ function onVisibility(): void {
 }
 
 export function unlocked(): void {
-  lock.open = false
+  closeLock()
   noteActivity()
   emitPageEvent('app-lock-changed', {})
 }
 
 /** Without the PIN the way back leads through the sign-in. The lock covers the records until then. */
 export function pinForgotten(): void {
+  removeKey(WAITING_KEY, 'tab')
   clearPin()
   endSession()
   noteActivity()

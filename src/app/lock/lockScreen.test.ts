@@ -7,7 +7,7 @@ import { useLockScreen } from './lockScreen'
 async function openScreen(forceSetup = false) {
   const shown = reactive({ open: true, forceSetup })
   const unlocked = vi.fn(() => void (shown.open = false))
-  const lock = useLockScreen(shown, { unlocked, cancelled: () => {} })
+  const lock = useLockScreen(shown, { unlocked, cancelled: () => {}, forgotten: () => {} })
   await nextTick()
   async function type(digits: string) {
     for (const digit of digits) lock.press(digit)

@@ -24,7 +24,7 @@ const PROMPTS = {
 /** What the keypad does. `shown` are the component's own props. */
 export function useLockScreen(
   shown: { readonly open: boolean; readonly forceSetup: boolean },
-  outcome: { unlocked: (via: UnlockWay) => void; cancelled: () => void },
+  outcome: { unlocked: (via: UnlockWay) => void; cancelled: () => void; forgotten: () => void },
 ) {
   const screen = reactive({
     mode: 'verify' as 'verify' | 'setup',
@@ -83,6 +83,8 @@ export function useLockScreen(
   }
 
   async function submitUnlock(): Promise<void> {
+    // Another tab signed out and took the PIN along: no digits can be right any more.
+    if (!hasPin()) return outcome.forgotten()
     if (await verifyPin(screen.digits)) return finish('pin')
     void hapticError()
     screen.error = 'Incorrect PIN — try again.'

@@ -17,10 +17,10 @@ it('shows the live counter first, a real 0 as 0, and dashes while nothing is kno
     referrals: 4,
   })
   expect(homeFigures(null, null)).toMatchObject({
-    screened: '--',
-    symptomatic: '--',
-    alerts: 0,
-    status: 'NORMAL',
+    screened: '—',
+    symptomatic: '—',
+    alerts: '—',
+    status: null,
   })
 })
 
@@ -28,7 +28,7 @@ it.each([
   [10, 3, 30, '#EF4444'],
   [8, 1, 13, '#60A5FA'],
   [0, 2, 0, '#34D399'],
-  ['--', '--', 0, '#34D399'],
+  ['—', '—', 0, '#34D399'],
 ])('%s screened with %s symptomatic is %i %%', (screened, symptomatic, percent, colour) => {
   expect(symptomaticPercent({ screened, symptomatic })).toBe(percent)
   expect(ringColour(percent)).toBe(colour)
@@ -40,17 +40,19 @@ describe('the critical strip', () => {
     [0, 1, null, '1 CRITICAL referral awaiting secondary screening'],
     [0, 0, { queue_critical: true }, 'Critical situation detected'],
     [0, 0, {}, null],
-  ])('with %i alerts and %i referrals', (criticalAlerts, criticalReferrals, live, text) => {
+    ['—' as const, '—' as const, null, null],
+  ])('with %s alerts and %s referrals', (criticalAlerts, criticalReferrals, live, text) => {
     expect(criticalNotice({ criticalAlerts, criticalReferrals }, live)).toBe(text)
   })
 })
 
-it('keeps the sync bar within its ends', () => {
-  expect(syncHealth(null)).toEqual({ percent: 100, tone: 'ok' })
-  expect(syncHealth({ grand_total_unsynced: 9, primary_screenings: { total: 4 } })).toEqual({
-    percent: 0,
-    tone: 'critical',
-  })
+it.each([
+  [[], 100, 'ok'],
+  [[{ synced: 40, pending: 0 }], 100, 'ok'],
+  [[{ synced: 4000, pending: 1 }], 99, 'warning'],
+  [[{ synced: 0, pending: 3 }], 0, 'critical'],
+])('fills the sync bar only when nothing waits on the phone', (stores, percent, tone) => {
+  expect(syncHealth(stores)).toEqual({ percent, tone })
 })
 
 it.each([

@@ -1,6 +1,7 @@
 import { isNationalAdmin } from '@/access/roles'
 import type { SessionRecord } from '@/access/session'
 import { poeDisplayName } from '@/services/poe/poeNames'
+import type { PendingCount } from '@/sync/pendingCounts'
 import type { Tone } from '@/ui/tone'
 
 type Counts<Field extends string> = Partial<Record<Field, number | null>>
@@ -10,13 +11,6 @@ export interface HomeSummary {
   referral_queue?: Counts<'open' | 'open_critical' | 'in_progress'> | null
   secondary_cases?: Counts<'active' | 'active_critical' | 'emergency_active'> | null
   alerts?: Counts<'open' | 'open_critical' | 'open_national'> | null
-  sync_health?:
-    | (Counts<'grand_total_unsynced'> & {
-        [store in 'primary_screenings' | 'secondary_screenings' | 'alerts' | 'notifications']?: Counts<
-          'total' | 'pending'
-        > | null
-      })
-    | null
   week_snapshot?: Counts<'this_week' | 'last_week' | 'vs_last_week'> | null
   operational_status?: string | null
 }
@@ -29,7 +23,6 @@ export interface LiveCounters extends Counts<
   | 'active_cases'
   | 'open_alerts'
   | 'critical_alerts'
-  | 'total_unsynced'
 > {
   has_critical_alert?: boolean
   queue_critical?: boolean
@@ -44,38 +37,35 @@ export interface ActivityEvent {
   age_minutes?: number | null
 }
 
-const UNKNOWN_FIGURE = '--'
+/** Stands where nothing is known: a 0 would say that nobody waits. */
+const UNKNOWN = '—'
+export type Figure = number | typeof UNKNOWN
 
-/** Every figure of the screen: the live counter, else the summary's, else what stands for nothing known. */
+/** Every figure of the screen: the live counter, else the summary's. */
 export function homeFigures(summary: HomeSummary | null, live: LiveCounters | null) {
   const today = summary?.screening_today
   const queue = summary?.referral_queue
   const cases = summary?.secondary_cases
   const alerts = summary?.alerts
-  const sync = summary?.sync_health
+  // A summary without a figure means none; without a summary nothing is known.
+  const none: Figure = summary ? 0 : UNKNOWN
   return {
-    screened: live?.screened_today ?? today?.total ?? UNKNOWN_FIGURE,
-    symptomatic: live?.symptomatic_today ?? today?.symptomatic ?? UNKNOWN_FIGURE,
-    fever: today?.fever ?? 0,
-    sentForReview: today?.referrals ?? 0,
-    thisWeek: summary?.week_snapshot?.this_week ?? 0,
-    change: today?.vs_yesterday ?? 0,
-    referrals: live?.open_referrals ?? queue?.open ?? 0,
-    criticalReferrals: live?.critical_referrals ?? queue?.open_critical ?? 0,
-    referralsInProgress: queue?.in_progress ?? 0,
-    investigations: live?.active_cases ?? cases?.active ?? 0,
-    criticalInvestigations: cases?.active_critical ?? 0,
-    emergencies: cases?.emergency_active ?? 0,
-    alerts: live?.open_alerts ?? alerts?.open ?? 0,
-    criticalAlerts: live?.critical_alerts ?? alerts?.open_critical ?? 0,
-    nationalAlerts: alerts?.open_national ?? 0,
-    unsynced: live?.total_unsynced ?? sync?.grand_total_unsynced ?? 0,
-    pending: {
-      primary: sync?.primary_screenings?.pending ?? 0,
-      cases: sync?.secondary_screenings?.pending ?? 0,
-      alerts: sync?.alerts?.pending ?? 0,
-    },
-    status: summary?.operational_status ?? 'NORMAL',
+    screened: live?.screened_today ?? today?.total ?? UNKNOWN,
+    symptomatic: live?.symptomatic_today ?? today?.symptomatic ?? UNKNOWN,
+    fever: today?.fever ?? none,
+    sentForReview: today?.referrals ?? none,
+    thisWeek: summary?.week_snapshot?.this_week ?? none,
+    change: today?.vs_yesterday ?? none,
+    referrals: live?.open_referrals ?? queue?.open ?? none,
+    criticalReferrals: live?.critical_referrals ?? queue?.open_critical ?? none,
+    referralsInProgress: queue?.in_progress ?? none,
+    investigations: live?.active_cases ?? cases?.active ?? none,
+    criticalInvestigations: cases?.active_critical ?? none,
+    emergencies: cases?.emergency_active ?? none,
+    alerts: live?.open_alerts ?? alerts?.open ?? none,
+    criticalAlerts: live?.critical_alerts ?? alerts?.open_critical ?? none,
+    nationalAlerts: alerts?.open_national ?? none,
+    status: summary ? (summary.operational_status ?? 'NORMAL') : null,
   }
 }
 export type HomeFigures = ReturnType<typeof homeFigures>
@@ -96,7 +86,10 @@ const RING_COLOURS = [
 export const ringColour = (percent: number): string =>
   RING_COLOURS.find(([from]) => percent >= from)?.[1] ?? '#34D399'
 
-export const withSign = (change: number): string => `${change >= 0 ? '+' : ''}${change}`
+export const withSign = (change: Figure): string => `${Number(change) >= 0 ? '+' : ''}${change}`
+
+/** Whether there are any; of what is not known there are none to warn of. */
+export const isSome = (figure: Figure): figure is number => Number(figure) > 0
 
 /** What the critical strip says, or null when nothing is critical. */
 export function criticalNotice(
@@ -104,20 +97,23 @@ export function criticalNotice(
   live: LiveCounters | null,
 ): string | null {
   const some = (count: number, thing: string) => `${count} CRITICAL ${thing}${count > 1 ? 's' : ''}`
-  if (criticalAlerts > 0) return `${some(criticalAlerts, 'alert')} require immediate attention`
-  if (criticalReferrals > 0) return `${some(criticalReferrals, 'referral')} awaiting secondary screening`
+  if (isSome(criticalAlerts)) return `${some(criticalAlerts, 'alert')} require immediate attention`
+  if (isSome(criticalReferrals)) return `${some(criticalReferrals, 'referral')} awaiting secondary screening`
   return live?.has_critical_alert === true || live?.queue_critical === true
     ? 'Critical situation detected'
     : null
 }
 
-/** The share of records that reached the server, as the summary counts them. */
-export function syncHealth(sync: HomeSummary['sync_health']): { percent: number; tone: Tone } {
-  const stores = [sync?.primary_screenings, sync?.secondary_screenings, sync?.notifications, sync?.alerts]
-  const total = stores.reduce((sum, store) => sum + (store?.total ?? 0), 0)
-  const arrived = total - (sync?.grand_total_unsynced ?? 0)
-  const percent = total === 0 ? 100 : Math.min(100, Math.max(0, Math.round((arrived / total) * 100)))
-  if (percent >= 95) return { percent, tone: 'ok' }
+/** How much of what this phone holds has reached the server. Only the phone knows what it has not sent. */
+export function syncHealth(stores: readonly Pick<PendingCount, 'pending' | 'synced'>[]): {
+  percent: number
+  tone: Tone
+} {
+  const sum = (count: 'pending' | 'synced') => stores.reduce((total, store) => total + store[count], 0)
+  const pending = sum('pending')
+  // Rounded down: a full bar means that nothing waits.
+  const percent = pending === 0 ? 100 : Math.floor((sum('synced') / (sum('synced') + pending)) * 100)
+  if (percent >= 95) return { percent, tone: pending ? 'warning' : 'ok' }
   return { percent, tone: percent >= 80 ? 'warning' : 'critical' }
 }
 

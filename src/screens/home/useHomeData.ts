@@ -1,15 +1,19 @@
-import { onIonViewDidEnter } from '@ionic/vue'
-import { onMounted, onUnmounted, reactive } from 'vue'
+import { reactive, watch } from 'vue'
 import { isForSignedInUser, readSignedInUser, type SessionRecord } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { requestJson } from '@/core/http'
 import { readJson, writeJson } from '@/core/storage'
+import { pollWhileShown } from '@/frames/pollWhileShown'
+import { useOnline } from '@/frames/useOnline'
+import { getPendingCounts, type PendingCount } from '@/sync/pendingCounts'
+import { useWhileShown } from '@/ui/useWhileShown'
 import type { ActivityEvent, HomeSummary, LiveCounters } from './homeFigures'
 
 const SUMMARY = { key: 'cmd_summary_v3', ttl: 4 * 3_600_000 }
 const TREND = { key: 'cmd_trend_v3', ttl: 3_600_000 }
 const LIVE_EVERY_MS = 30_000
 const SUMMARY_EVERY_MS = 120_000
+const COUNT_EVERY_MS = 2_000
 
 interface CacheEntry<T> {
   ts: number
@@ -40,8 +44,9 @@ async function ask<T>(path: string): Promise<T | null> {
   return isWanted ? (body.data ?? null) : null
 }
 
-/** What the home screen shows, kept fresh while the screen exists. */
+/** What the home screen shows, kept fresh while it is in front. */
 export function useHomeData() {
+  const online = useOnline()
   const home = reactive({
     user: readSignedInUser() as Partial<SessionRecord>,
     summary: null as HomeSummary | null,
@@ -52,7 +57,9 @@ export function useHomeData() {
     isLoading: false,
     isLoadingEvents: false,
     hasEventsFailed: false,
-    isOnline: navigator.onLine,
+    /** What waits on this phone; null until it has been counted. */
+    waiting: null as PendingCount[] | null,
+    isOnline: online.value,
     now: Date.now(),
   })
 
@@ -100,42 +107,29 @@ export function useHomeData() {
     home.isLoading = false
   }
 
-  function online(): void {
-    home.isOnline = true
-    void loadAll()
-  }
-  function offline(): void {
-    home.isOnline = false
+  watch(online, (isOnline) => {
+    home.isOnline = isOnline
     // Counters that no longer move would pass for live ones.
-    home.live = null
-  }
+    if (isOnline) void loadAll()
+    else home.live = null
+  })
 
-  const timers: Array<ReturnType<typeof setInterval>> = []
-  const whileOnline = (load: () => Promise<void>) => () => {
-    if (home.isOnline) void load()
-  }
-  onMounted(() => {
-    void loadAll()
-    window.addEventListener('online', online)
-    window.addEventListener('offline', offline)
-    timers.push(
-      setInterval(whileOnline(loadLive), LIVE_EVERY_MS),
-      setInterval(whileOnline(loadSummary), SUMMARY_EVERY_MS),
-      setInterval(() => (home.now = Date.now()), 1000),
-    )
-  })
-  onUnmounted(() => {
-    timers.forEach(clearInterval)
-    window.removeEventListener('online', online)
-    window.removeEventListener('offline', offline)
-  })
-  onIonViewDidEnter(() => {
+  const countWaiting = async () => void (home.waiting = await getPendingCounts())
+  let isLoaded = false
+  useWhileShown(() => {
     home.user = readSignedInUser()
-    if (!home.isOnline) return
-    void loadLive()
-    void loadSummary()
-    void loadEvents()
+    if (!isLoaded) void loadAll()
+    else if (home.isOnline) for (const load of [loadLive, loadSummary, loadEvents]) void load()
+    isLoaded = true
+    void countWaiting()
+    const timers = [
+      setInterval(() => void countWaiting(), COUNT_EVERY_MS),
+      setInterval(() => (home.now = Date.now()), 1000),
+    ]
+    return () => timers.forEach(clearInterval)
   })
+  pollWhileShown(loadLive, LIVE_EVERY_MS)
+  pollWhileShown(loadSummary, SUMMARY_EVERY_MS)
 
   return { home, loadAll, loadEvents }
 }

@@ -44,12 +44,14 @@ export const WELCOME_TOUR: readonly Partial<TourStep>[] = Object.freeze([
 ])
 
 const SETTLING_MS = 1200
+let waiting: ReturnType<typeof setTimeout> | undefined
 
 /** Starts the tour once for each of its versions; tells whether it will start. */
 export function maybeRunWelcomeTour(): boolean {
   try {
     if (getValue(CAPABILITY_KEYS.TOUR_SEEN) === WELCOME_TOUR_VERSION) return false
-    setTimeout(() => {
+    clearTimeout(waiting)
+    waiting = setTimeout(() => {
       runTour(WELCOME_TOUR)
       setEnabled(CAPABILITY_KEYS.TOUR_SEEN, WELCOME_TOUR_VERSION)
     }, SETTLING_MS)
