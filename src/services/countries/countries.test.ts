@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { alpha3ToAlpha2, installCountries, loadSubdivisions } from './countries'
+import { buildCountryOptions } from './countryOptions'
 
 it('has every country under unique codes, the deployment and its neighbours included', async () => {
   installCountries()
@@ -26,4 +27,24 @@ it.each([
   [null, ''],
 ])('reads the nationality %j as %j', (code3, code2) => {
   expect(alpha3ToAlpha2(code3)).toBe(code2)
+})
+
+it('offers the own country and its neighbours first, then the others by name', () => {
+  const names = (...codes: string[]) => {
+    installCountries()
+    const [countries] = globalThis.COUNTRIES
+    const some = codes.map((code) => countries.find(({ code2 }) => code2 === code) ?? { code2: code })
+    return buildCountryOptions(some).map(({ name }) => name)
+  }
+  const line = '─'.repeat(13)
+  expect(names('SE', 'QT', 'AX', '??', 'QL', 'AF')).toEqual([
+    'Quelari',
+    'Dornesa',
+    line,
+    'Afghanistan',
+    'Åland Islands',
+    'Sweden',
+  ])
+  expect(names('SE', 'AF')).toEqual(['Afghanistan', 'Sweden'])
+  expect(buildCountryOptions(undefined)).toEqual([])
 })
