@@ -12,13 +12,17 @@ export async function signIn(page: Page, username: string, password = PASSWORD):
   await expect(signInCard(page)).toHaveCount(0)
 }
 
-/** Opens the application at an address, signed in, with the one-time hints out of the way. */
-export async function openAs(page: Page, username: string, address = '/home'): Promise<void> {
-  await page.addInitScript(() => {
+/** The one-time hints count as seen. */
+export const withoutHints = (page: Page) =>
+  page.addInitScript(() => {
     localStorage.setItem('poe.nonios_hint_dismissed_at', String(Date.now()))
     localStorage.setItem('cap.tour.seen_version', '2026.04.24-wave1')
     localStorage.setItem('tour.seen.primary.scan-intro', '1')
   })
+
+/** Opens the application at an address, signed in, with the one-time hints out of the way. */
+export async function openAs(page: Page, username: string, address = '/home'): Promise<void> {
+  await withoutHints(page)
   await page.goto('/')
   await signIn(page, username)
   await page.goto(address)
