@@ -20,7 +20,7 @@ function boundOf(account: Account): keyof ScopeCodes {
 
 export type Sees = (record: ScopeCodes) => boolean
 
-function scopeOf(account: Account): Sees {
+export function scopeOf(account: Account): Sees {
   const bound = boundOf(account)
   const code = account[bound]
   return (record) => code !== null && record[bound] === code

@@ -1,3 +1,4 @@
+import type { StoredPoeContact } from './poeContactRecord'
 import type { StoredFollowup } from './alertTypes'
 import type {
   CaseAction,
@@ -140,7 +141,7 @@ interface TypedStores {
   users_local: LooseRecord
   alert_followups: StoredFollowup
   aggregated_submissions: LooseRecord
-  poe_notification_contacts: LooseRecord
+  poe_notification_contacts: StoredPoeContact
   aggregated_templates_cache: { id: number | string; [field: string]: unknown }
   self_screenings_cache: { public_ref: string; [field: string]: unknown }
   sync_batches: { client_batch_uuid: string; [field: string]: unknown }

@@ -7,6 +7,7 @@ import { screeningsOf } from '@server/domain/screenings'
 import { aggregatedOf } from '@server/resources/aggregated'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
+import type { StoredPoeContact } from '@/db/poeContactRecord'
 import type { CaseAlert, LooseRecord, SecondaryCase } from '@/db/recordTypes'
 import { STORE_KEY_PATHS, STORE_NAMES } from '@/db/schema'
 import { captureScreening, voidScreening } from '@/records/primaryScreening'
@@ -15,7 +16,7 @@ import { syncAggregated } from './pushes'
 import { readLastSync, retryAllFailed, retryRecord, syncNow, syncStore } from './runs'
 import { loadStats } from './statistics'
 
-const officer = { id: 6, role_key: 'POE_SECONDARY', country_code: 'QL', poe_code: 'QL-KESTREL-001' }
+const officer = { id: 6, role_key: 'POE_SECONDARY', country_code: 'QL', poe_code: 'QL-ORVANECI-001' }
 let signedIn: object = officer
 const dataDir = mkdtempSync(join(tmpdir(), 'manual-'))
 let server: RunningServer
@@ -142,12 +143,13 @@ describe('a run over everything', () => {
       action_code: 'CALL',
       action_label: 'Call the district',
     } as unknown as LooseRecord)
+    signedIn = { ...officer, id: 4 } // manages the contacts of the airport
     await dbPut('poe_notification_contacts', {
       ...makeRecordEnvelope(officer),
       full_name: 'Mara Lind',
       level: 'POE',
       phone: '123',
-    } as unknown as LooseRecord)
+    } as unknown as StoredPoeContact)
     await report({ poe_code: 'QL-ZENITH-009' })
 
     const labels = new Set<string>()
