@@ -1,5 +1,3 @@
-import { AIRLINES } from '@/services/airlines'
-
 /** What a traveller's journey can be, as the profile offers it. */
 export const TRANSPORT_MODES = Object.freeze({ LAND: 'Land', AIR: 'Air', SEA: 'Water' })
 
@@ -22,9 +20,3 @@ export const PURPOSES = Object.freeze({
   TRANSIT: 'Transit',
   OTHER: 'Other',
 })
-
-/** Stands for every airline that is not listed; its name is typed. */
-export const CHARTER = '__CHARTER__'
-
-export const airlineChoice = (airline: string | null | undefined): string =>
-  !airline || AIRLINES.includes(airline) ? airline || '' : CHARTER
