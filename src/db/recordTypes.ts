@@ -191,6 +191,8 @@ export interface SecondaryCase extends RecordEnvelope {
   followup_assigned_level?: string | null
   /** Only copies taken from the server carry it. */
   symptoms_summary?: unknown
+  /** What the case form held when it was left; it stays on this device. */
+  form_draft?: object | null
 }
 
 /** A row of one of a case's lists; `secondary_screening_id` is the case's `client_uuid`. */

@@ -1,4 +1,10 @@
+import type { SecondaryCase } from '@/db/recordTypes'
+
 /** How a secondary screening ends, and what was done for the traveller. */
+
+/** A finished case is not edited any more. */
+export const isFinished = ({ case_status }: Pick<SecondaryCase, 'case_status'>): boolean =>
+  ['DISPOSITIONED', 'CLOSED'].includes(String(case_status ?? '').toUpperCase())
 
 export const FINAL_DISPOSITIONS = [
   { value: 'RELEASED_NO_CONDITION', label: 'Allow entry' },

@@ -1,9 +1,10 @@
 import { messageOf } from '@/core/errors'
 import { dbGetMany, dbKeysByIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
+import { isFinished } from '@/records/caseOutcome'
 import { emitSyncEvent, syncLog } from './events'
 import { isUpToDate, patchRecord, startedAfresh, type SyncedStore } from './recordState'
-import { isFinished, isForeignCopy } from './stores/caseState'
+import { isForeignCopy } from './stores/caseState'
 import { COUNTED_STORES, unsettledRecords } from './unsettled'
 
 /** What another uploader gave up on goes back into the queue. */

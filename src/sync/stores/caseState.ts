@@ -4,6 +4,7 @@ import { dbCountByIndex, dbGet } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
+import { isFinished } from '@/records/caseOutcome'
 import { isUpToDate } from '../recordState'
 
 /** The stores whose rows belong to a case. */
@@ -31,9 +32,6 @@ export async function hasChildRows(caseUuid: string): Promise<boolean> {
 /** The server's id of a case that other records name by its local key. */
 export const serverIdOfCase = async (caseUuid: string | null): Promise<number | string | null> =>
   caseUuid ? serverIdOf(await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null)) : null
-
-export const isFinished = ({ case_status }: SecondaryCase): boolean =>
-  case_status === 'DISPOSITIONED' || case_status === 'CLOSED'
 
 /**
  * A copy of another device's case that was stored without saying which version it is. It holds less than

@@ -6,6 +6,7 @@ import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import { buildCaseSyncPayload } from '@/records/caseBody'
 import { buildCaseHeaderBody } from '@/records/caseHeaderBody'
+import { isFinished } from '@/records/caseOutcome'
 import { emitSyncEvent } from '../events'
 import {
   isUpToDate,
@@ -16,7 +17,7 @@ import {
   startedAfresh,
 } from '../recordState'
 import { postSyncJson } from '../reportedRequest'
-import { caseRowsRevision, hasChildRows, isFinished, needsPhase2 } from './caseState'
+import { caseRowsRevision, hasChildRows, needsPhase2 } from './caseState'
 import {
   EDITED_MEANWHILE,
   failed,

@@ -1,0 +1,57 @@
+import { newUuid } from '@/core/ids'
+import { inTransaction, plainCopy } from '@/db/operations'
+import type { SecondaryCase } from '@/db/recordTypes'
+import { versionOf } from '@/db/recordVersion'
+import { STORES } from '@/db/schema'
+import { asServerCopy } from '@/db/serverCopy'
+import { CASE_LIST_NAMES, CASE_LISTS, type CaseListName } from './caseFields'
+
+/** A case as the server answers it: its lists are members, and what it hangs on may lie within. */
+export type ServerCaseCopy = Partial<SecondaryCase> &
+  Partial<Record<CaseListName, object[] | null>> & { client_uuid: string }
+
+const isRow = (row: unknown): row is { client_uuid?: string } => row !== null && typeof row === 'object'
+
+/** Whether the device holds changes of this case that the server has not got. */
+const hasUnsentChanges = (stored: SecondaryCase): boolean =>
+  stored.sync_status !== 'SYNCED' ||
+  (stored.last_synced_record_version != null && stored.last_synced_record_version < versionOf(stored))
+
+/**
+ * Stores a case that the server answered, with its lists, when it is newer than this device's copy. Changes
+ * that are still on their way are never overwritten: the upload settles which state is the last. Tells
+ * whether it was taken.
+ */
+export async function storeCaseCopy(answered: ServerCaseCopy, referralUuid?: string): Promise<boolean> {
+  const {
+    notification: _referral,
+    primary_screening: _screening,
+    ...copy
+  } = plainCopy(answered) as ServerCaseCopy & { notification?: unknown; primary_screening?: unknown }
+  const lists = CASE_LIST_NAMES.map((name) => [name, (copy[name] ?? []).filter(isRow)] as const)
+  for (const name of CASE_LIST_NAMES) delete copy[name]
+  const stores = [STORES.SECONDARY_SCREENINGS, ...Object.values(CASE_LISTS)]
+  return inTransaction(stores, 'The copy of a case was not stored', async (transaction) => {
+    const stored = await transaction.get(STORES.SECONDARY_SCREENINGS, copy.client_uuid)
+    const isNewer = !stored || (Number(copy.record_version) || 0) > (Number(stored.record_version) || 0)
+    if (!isNewer || (stored && hasUnsentChanges(stored))) return false
+    transaction.put(
+      STORES.SECONDARY_SCREENINGS,
+      asServerCopy({ ...copy, ...(referralUuid ? { notification_id: referralUuid } : {}) }),
+    )
+    for (const [name, rows] of lists) {
+      // A list that the server does not have says nothing about this device's.
+      if (!rows.length) continue
+      const store = CASE_LISTS[name]
+      for (const key of await transaction.keysByIndex(store, 'secondary_screening_id', copy.client_uuid))
+        transaction.delete(store, key)
+      for (const row of rows)
+        transaction.put(store, {
+          ...row,
+          client_uuid: row.client_uuid || newUuid(),
+          secondary_screening_id: copy.client_uuid,
+        })
+    }
+    return true
+  })
+}

@@ -1,0 +1,159 @@
+import { nowTimestamp } from '@/core/recordTime'
+import { inTransaction, plainCopy, type WriteTransaction } from '@/db/operations'
+import type { CaseAlert, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
+import { nextVersion, versionOf } from '@/db/recordVersion'
+import { STORES, type StoreRecord } from '@/db/schema'
+import { serverIdOf } from '@/db/serverCopy'
+import { CASE_LISTS, type CaseListName } from './caseFields'
+import { isFinished } from './caseOutcome'
+import { namesOfReferral } from './casesOfReferral'
+
+const CASES = STORES.SECONDARY_SCREENINGS
+
+/** A case's lists as they are stored, each whole. */
+export type CaseLists = { [Name in CaseListName]: StoreRecord<(typeof CASE_LISTS)[Name]>[] }
+
+export interface ReferralChange {
+  held: ReferralNotification
+  fields: Partial<ReferralNotification>
+}
+
+export interface CaseSave {
+  /** The case as its writer holds it; it stands in where the device has lost the record. */
+  held: SecondaryCase
+  fields: Partial<SecondaryCase>
+  lists?: Partial<CaseLists>
+  /** What becomes of the referral along with the case. */
+  referral?: ReferralChange
+  /** Stored unless the case has an alert already. */
+  alert?: CaseAlert | null
+}
+
+export interface SavedCase {
+  /** False when the case had been finished elsewhere: it is as it was. */
+  isSaved: boolean
+  record: SecondaryCase
+  referral: ReferralNotification | null
+  /** The alert, when this save raised one. */
+  alert: CaseAlert | null
+}
+
+/** An edited record has a new chance, whatever the server said to the last state. */
+const edited = {
+  sync_status: 'UNSYNCED',
+  sync_attempt_count: 0,
+  last_sync_attempt_at: null,
+  last_sync_error: null,
+  _4xx_streak: 0,
+} as const
+
+async function replaceList(
+  transaction: WriteTransaction,
+  caseUuid: string,
+  name: CaseListName,
+  rows: readonly object[],
+): Promise<void> {
+  const store = CASE_LISTS[name]
+  for (const key of await transaction.keysByIndex(store, 'secondary_screening_id', caseUuid))
+    transaction.delete(store, key)
+  for (const row of rows) transaction.put(store, { ...row, secondary_screening_id: caseUuid })
+}
+
+async function hasAlert(transaction: WriteTransaction, record: SecondaryCase): Promise<boolean> {
+  const serverId = serverIdOf(record)
+  const names = [record.client_uuid, ...(serverId ? [Number(serverId), String(serverId)] : [])]
+  for (const name of names)
+    for (const key of await transaction.keysByIndex(STORES.ALERTS, 'secondary_screening_id', name))
+      if (!(await transaction.get(STORES.ALERTS, key))?.deleted_at) return true
+  return false
+}
+
+async function changeReferral(
+  transaction: WriteTransaction,
+  { held, fields }: ReferralChange,
+  updated_at: string,
+): Promise<ReferralNotification> {
+  const stored = (await transaction.get(STORES.NOTIFICATIONS, held.client_uuid)) ?? held
+  const changed: ReferralNotification = {
+    ...stored,
+    ...fields,
+    sync_status: 'UNSYNCED',
+    record_version: nextVersion(stored),
+    updated_at,
+  }
+  transaction.put(STORES.NOTIFICATIONS, changed)
+  return changed
+}
+
+/**
+ * Saves a case with its lists, its referral and its alert: all of it, or nothing. The fields are laid over
+ * the case as it is stored now, since uploads write to it too; lists alone make a new version as well.
+ */
+export async function saveCase(save: CaseSave): Promise<SavedCase> {
+  // Forms hand over what they hold, which may change while the transaction waits.
+  const { held, fields, lists = {}, referral, alert } = plainCopy(save)
+  const names = Object.keys(lists) as CaseListName[]
+  const stores = [
+    CASES,
+    ...names.map((name) => CASE_LISTS[name]),
+    ...(referral ? [STORES.NOTIFICATIONS] : []),
+    ...(alert ? [STORES.ALERTS] : []),
+  ]
+  return inTransaction(stores, 'The case was not saved', async (transaction) => {
+    const stored = await transaction.get(CASES, held.client_uuid)
+    if (stored && isFinished(stored)) return { isSaved: false, record: stored, referral: null, alert: null }
+    const updated_at = nowTimestamp()
+    const record: SecondaryCase = {
+      ...(stored ?? held),
+      ...fields,
+      ...edited,
+      record_version: Math.max(versionOf(held), stored ? versionOf(stored) : 0) + 1,
+      updated_at,
+    }
+    transaction.put(CASES, record)
+    for (const name of names) await replaceList(transaction, held.client_uuid, name, lists[name]!)
+    const isFirstAlert = alert ? !(await hasAlert(transaction, record)) : false
+    if (isFirstAlert) transaction.put(STORES.ALERTS, alert)
+    return {
+      isSaved: true,
+      record,
+      referral: referral ? await changeReferral(transaction, referral, updated_at) : null,
+      alert: isFirstAlert ? alert! : null,
+    }
+  })
+}
+
+export interface OpenedCase {
+  /** The case of this referral: the new one, or one that was there before. */
+  record: SecondaryCase
+  referral: ReferralNotification
+  isNew: boolean
+}
+
+/** Opens a case on its referral. A referral has one case, whoever opens it at the same time. */
+export async function openCaseOn(change: ReferralChange, opened: SecondaryCase): Promise<OpenedCase> {
+  const { referral, record } = plainCopy({ referral: change, record: opened })
+  return inTransaction([CASES, STORES.NOTIFICATIONS], 'The case was not opened', async (transaction) => {
+    for (const name of namesOfReferral(referral.held))
+      for (const key of await transaction.keysByIndex(CASES, 'notification_id', name)) {
+        const present = await transaction.get(CASES, key)
+        if (present && !present.deleted_at) return { record: present, referral: referral.held, isNew: false }
+      }
+    transaction.put(CASES, record)
+    return {
+      record,
+      referral: await changeReferral(transaction, referral, record.updated_at),
+      isNew: true,
+    }
+  })
+}
+
+/** Keeps what an open form holds, without making the case one to be sent again. */
+export async function keepFormDraft(caseUuid: string, fields: Partial<SecondaryCase>): Promise<void> {
+  const copy = plainCopy(fields)
+  await inTransaction([CASES], 'The draft was not kept', async (transaction) => {
+    const stored = await transaction.get(CASES, caseUuid)
+    if (stored && !isFinished(stored))
+      transaction.put(CASES, { ...stored, ...copy, updated_at: nowTimestamp() })
+  })
+}
