@@ -6,7 +6,7 @@ import { startServer, type RunningServer } from '@server/app'
 import { casesOf } from '@server/domain/cases'
 import { referralsOf, screeningsOf } from '@server/domain/screenings'
 import { makeRecordEnvelope } from '@/db/envelope'
-import { dbDelete, dbGet, dbGetAll, dbPut, dbReplaceAll } from '@/db/operations'
+import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
 import type {
   CaseAlert,
   CaseExposure,
@@ -16,6 +16,7 @@ import type {
   TracedContact,
 } from '@/db/recordTypes'
 import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
+import { saveCase } from '@/records/caseSave'
 import { captureScreening, voidScreening, type Capture } from '@/records/primaryScreening'
 import { flushAll, getPendingCounts, kick, resetStaleRecords } from './engine'
 import { onSyncEvent } from './events'
@@ -210,10 +211,8 @@ describe('a full case', () => {
     controls().disturb({ ...FULL_CASE, delayMs: 600 })
     const pass = flushAll()
     await vi.waitFor(() => expect(controls().requests('/sync')).toHaveLength(1))
-    const exposure = { client_uuid: 'e', exposure_code: 'sick_contact', response: 'YES' }
-    await dbReplaceAll('secondary_exposures', 'secondary_screening_id', record.client_uuid, [
-      { ...exposure, secondary_screening_id: record.client_uuid } as CaseExposure,
-    ])
+    const exposure = { client_uuid: 'e', exposure_code: 'sick_contact', response: 'YES' } as CaseExposure
+    await saveCase({ held: record, fields: {}, lists: { exposures: [exposure] } })
     await pass
     letMinutesPass(1)
     await flushAll()

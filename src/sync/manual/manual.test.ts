@@ -10,6 +10,7 @@ import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
 import type { StoredPoeContact } from '@/db/poeContactRecord'
 import type { CaseAlert, LooseRecord, SecondaryCase } from '@/db/recordTypes'
 import { STORE_KEY_PATHS, STORE_NAMES } from '@/db/schema'
+import { saveCase } from '@/records/caseSave'
 import { captureScreening, voidScreening } from '@/records/primaryScreening'
 import { flushAll, getPendingCounts } from '../engine'
 import { syncAggregated } from './pushes'
@@ -56,7 +57,7 @@ const capture = async (symptomsPresent = false) =>
     signs: ['cough'],
   })
 
-/** A case that the server has opened, with its number. */
+/** A case that the server has opened, with its number, and that was edited since. */
 async function openedCase(): Promise<string> {
   const { screening, referral } = await capture(true)
   const record = makeRecordEnvelope(officer, {
@@ -67,6 +68,7 @@ async function openedCase(): Promise<string> {
   }) as SecondaryCase
   await dbPut('secondary_screenings', record)
   await flushAll()
+  await saveCase({ held: record, fields: { traveler_full_name: 'Jane Doe' } })
   server.controls!.reset()
   return record.client_uuid
 }

@@ -1,24 +1,14 @@
-import { storeRevision } from '@/db/changes'
 import { getDeviceId } from '@/db/device'
 import { dbCountByIndex, dbGet } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
+import { CASE_LISTS } from '@/records/caseFields'
 import { isFinished } from '@/records/caseOutcome'
 import { isUpToDate } from '../recordState'
 
 /** The stores whose rows belong to a case. */
-export const CASE_ROW_STORES = [
-  STORES.SECONDARY_SUSPECTED_DISEASES,
-  STORES.SECONDARY_SYMPTOMS,
-  STORES.SECONDARY_EXPOSURES,
-  STORES.SECONDARY_ACTIONS,
-  STORES.SECONDARY_SAMPLES,
-  STORES.SECONDARY_TRAVEL_COUNTRIES,
-] as const
-
-/** Changes with every write to a row of any case. */
-export const caseRowsRevision = (): string => CASE_ROW_STORES.map(storeRevision).join()
+export const CASE_ROW_STORES = Object.values(CASE_LISTS)
 
 export async function hasChildRows(caseUuid: string): Promise<boolean> {
   if (!caseUuid) return false
