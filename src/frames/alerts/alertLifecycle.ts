@@ -23,6 +23,8 @@ export interface AlertWriteResult {
   blockers?: AlertFollowup[]
   /** Somebody else has changed the alert meanwhile. */
   conflict?: boolean
+  /** There was nothing left to do. */
+  alreadyClosed?: boolean
 }
 
 export interface LoadFailure {
@@ -55,11 +57,38 @@ export interface EvidenceRecord {
   visibility?: string
 }
 
+export interface AlertActions {
+  acknowledge: () => Promise<AlertWriteResult>
+  close: (request?: CloseRequest) => Promise<AlertWriteResult>
+  reopen: (reason: string) => Promise<AlertWriteResult>
+  reassign: (to: {
+    owner_user_id: number
+    level?: string | null
+    reason: string
+  }) => Promise<AlertWriteResult>
+  escalate: (to: { to_level: string; reason: string; notify?: boolean }) => Promise<AlertWriteResult>
+  declarePheic: (reason: string) => Promise<AlertWriteResult>
+  addFollowup: (followup: AlertFollowup) => Promise<AlertWriteResult>
+  updateFollowup: (
+    followupId: number | string,
+    changes: { status: string; reason?: string },
+  ) => Promise<AlertWriteResult>
+  resolveBlocker: (followupId: number | string, resolution: BlockerResolution) => Promise<AlertWriteResult>
+  resolveAllBlockers: (resolution: BlockerResolution) => Promise<{ ok: boolean; resolved: number }>
+  recordOutcome: (outcome: CaseOutcome) => Promise<AlertWriteResult>
+  postComment: (
+    text: string,
+    options?: { parent_id?: number | null; visibility?: string },
+  ) => Promise<AlertWriteResult>
+  addEvidence: (evidence: EvidenceRecord) => Promise<AlertWriteResult>
+  logBreach: (report: BreachReport) => Promise<AlertWriteResult>
+}
+
 /**
  * One alert, with what is known of it and all that can be done to it. It belongs to its alert for good, so a
  * write reaches that alert however late it starts. Its members can be read in a template as they are.
  */
-export interface AlertLifecycle {
+export interface AlertLifecycle extends AlertActions {
   readonly id: number
 
   /** A load that the officer asked for is running. */
@@ -92,29 +121,4 @@ export interface AlertLifecycle {
   loadCaseFile: (options?: { silent?: boolean }) => Promise<CaseFile | null>
   loadAdvisor: () => Promise<Advisor | null>
   loadCommsInbox: () => Promise<readonly CommsNotice[]>
-
-  acknowledge: () => Promise<AlertWriteResult>
-  close: (request?: CloseRequest) => Promise<AlertWriteResult>
-  reopen: (reason: string) => Promise<AlertWriteResult>
-  reassign: (to: {
-    owner_user_id: number
-    level?: string | null
-    reason: string
-  }) => Promise<AlertWriteResult>
-  escalate: (to: { to_level: string; reason: string; notify?: boolean }) => Promise<AlertWriteResult>
-  declarePheic: (reason: string) => Promise<AlertWriteResult>
-  addFollowup: (followup: AlertFollowup) => Promise<AlertWriteResult>
-  updateFollowup: (
-    followupId: number | string,
-    changes: { status: string; reason?: string },
-  ) => Promise<AlertWriteResult>
-  resolveBlocker: (followupId: number | string, resolution: BlockerResolution) => Promise<AlertWriteResult>
-  resolveAllBlockers: (resolution: BlockerResolution) => Promise<{ ok: boolean; resolved: number }>
-  recordOutcome: (outcome: CaseOutcome) => Promise<AlertWriteResult>
-  postComment: (
-    text: string,
-    options?: { parent_id?: number | null; visibility?: string },
-  ) => Promise<AlertWriteResult>
-  addEvidence: (evidence: EvidenceRecord) => Promise<AlertWriteResult>
-  logBreach: (report: BreachReport) => Promise<AlertWriteResult>
 }

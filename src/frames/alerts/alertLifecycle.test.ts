@@ -1,0 +1,251 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+
+interface Sent {
+  method: string
+  path: string
+  user: string | null
+  body: Record<string, unknown>
+}
+type Answer = { status: number; body?: unknown } | 'lost'
+
+const toasts = vi.hoisted(() => [] as string[])
+vi.mock('@/ui/toast', () => ({
+  tavrinToast: async (message: string, colour: string) => void toasts.push(`${colour}: ${message}`),
+}))
+const notices = vi.hoisted(() => [] as string[])
+vi.mock('./callNotifier', () => ({ callNotifier: async (name: string) => void notices.push(name) }))
+
+let sent: Sent[]
+/** Answers the next writes in turn; then all succeed. */
+let answers: Answer[]
+let held: Promise<void> | undefined
+let serverStatus: string
+
+const fileOf = (id: number) => ({
+  alert: { id, status: serverStatus, routed_to_level: 'DISTRICT', alert_code: `A-${id}` },
+  timeline: [{ id: 1, summary: 'Raised' }],
+  blockers: [{ id: 31 }, { id: 32 }],
+  permissions: { can_close: true },
+})
+
+async function answer(address: string, { method = 'GET', body }: RequestInit = {}) {
+  const { pathname, searchParams } = new URL(address, 'http://server')
+  const path = pathname.replace('/api', '')
+  if (method === 'GET') {
+    const id = Number(path.split('/')[2])
+    return new Response(JSON.stringify({ success: true, data: fileOf(id) }))
+  }
+  const asked = { method, path, user: searchParams.get('user_id'), body: JSON.parse(String(body)) }
+  sent.push(asked)
+  await held
+  const next = answers.shift() ?? { status: 200, body: { success: true, data: { id: 77 } } }
+  if (next === 'lost') throw new TypeError('Failed to fetch')
+  return new Response(typeof next.body === 'string' ? next.body : JSON.stringify(next.body ?? {}), {
+    status: next.status,
+  })
+}
+
+const signIn = (id: number, role_key = 'DISTRICT_SUPERVISOR') =>
+  sessionStorage.setItem('AUTH_DATA', JSON.stringify({ id, role_key, district_code: 'Lakeside' }))
+
+const setOnline = (onLine: boolean) => {
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(onLine)
+  window.dispatchEvent(new Event(onLine ? 'online' : 'offline'))
+}
+
+/** The application as after a start: what it held in memory is gone. */
+async function startPage() {
+  vi.resetModules()
+  const { openAlert } = await import('./openAlert')
+  const { flushAlertOutbox } = await import('@/sync/alerts/alertOutbox')
+  return { openAlert, flushAlertOutbox }
+}
+const settle = () => vi.advanceTimersByTimeAsync(0)
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date('2026-03-01T10:00:00Z') })
+  localStorage.clear()
+  sent = []
+  answers = []
+  held = undefined
+  toasts.length = 0
+  notices.length = 0
+  serverStatus = 'ACKNOWLEDGED'
+  vi.stubGlobal('fetch', answer)
+  setOnline(true)
+  signIn(3)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+const refusal = (status: number, message: string, code?: string) => ({
+  status,
+  body: { success: false, message, error: { code, blockers: [{ id: 31 }] } },
+})
+const IN_SYNC = 'success: Alert was already closed — your device is now in sync.'
+const RETRYING = 'warning: Server unavailable — queued. Retrying in background.'
+
+it.each([
+  ['taken', { status: 200, body: { success: true } }, { ok: true }, 'success: Alert closed.', 0, true],
+  ['refused in a 200', refusal(200, 'Not now'), { ok: false }, 'danger: Not now', 0, false],
+  ['the Wi-Fi log-in page', { status: 200, body: '<html>' }, { ok: true, queued: true }, RETRYING, 1, true],
+  ['blocked', refusal(409, 'Cannot be closed yet', 'BLOCKS_CLOSURE'), { blocked: true }, undefined, 0, false],
+  ['closed before', refusal(409, 'Alert already CLOSED.'), { ok: true }, IN_SYNC, 0, true],
+  ['changed meanwhile', refusal(409, 'Taken over'), { conflict: true }, 'warning: Taken over', 0, false],
+  ['too many', refusal(429, 'Slow down'), { ok: false }, 'danger: Slow down', 0, false],
+  ['server down', { status: 503 }, { ok: true, queued: true }, RETRYING, 1, true],
+  ['no answer', 'lost' as const, { ok: true, queued: true }, RETRYING, 1, true],
+])('closes an alert: %s', async (_, given, result, toast, queued, isNotified) => {
+  const { openAlert } = await startPage()
+  const alert = openAlert(42)
+  await alert.loadCaseFile()
+  answers = [given]
+  expect(await alert.close({ close_category: 'RESOLVED' })).toMatchObject(result)
+  expect(toasts).toEqual(toast ? [toast] : [])
+  expect(alert.queuedForThisAlert).toBe(queued)
+  expect(notices).toEqual(isNotified ? ['notifyClosed'] : [])
+  if (!queued) await settle()
+  expect(alert.caseFile?.alert?.status).toBe(queued ? 'CLOSED' : 'ACKNOWLEDGED')
+})
+
+it('does not take a refused reopening for a done one', async () => {
+  const { openAlert } = await startPage()
+  answers = [refusal(409, 'Only closed alerts can be reopened')]
+  expect(await openAlert(42).reopen('New symptoms')).toMatchObject({ ok: false, conflict: true })
+  expect(notices).toEqual([])
+})
+
+it('shows offline work at once and sends it in order, as whoever did it', async () => {
+  serverStatus = 'OPEN'
+  const first = await startPage()
+  const alert = first.openAlert(42)
+  await alert.loadCaseFile()
+  setOnline(false)
+  await alert.acknowledge()
+  await alert.postComment('On my way')
+  expect(alert.caseFile?.alert).toMatchObject({ status: 'ACKNOWLEDGED', acknowledged_by_user_id: 3 })
+  expect(alert.timeline[0]).toMatchObject({ pending: true, summary: 'Alert acknowledged' })
+  expect([alert.queuedForThisAlert, sent.length]).toEqual([2, 0])
+
+  signIn(9)
+  const later = await startPage()
+  const other = later.openAlert(7)
+  expect([other.outboxPending, other.queuedForThisAlert]).toEqual([2, 0])
+  setOnline(true)
+  await vi.advanceTimersByTimeAsync(250)
+  expect(sent.map(({ path, user, body }) => [path, user, body.actor_user_id])).toEqual([
+    ['/alerts/42/acknowledge', '3', 3],
+    ['/alerts/42/comments', '3', 3],
+  ])
+  expect(other.outboxPending).toBe(0)
+})
+
+it('repeats a write under its own key after a lost answer or a closed page', async () => {
+  const { openAlert } = await startPage()
+  answers = ['lost']
+  await openAlert(42).escalate({ to_level: 'PHEOC', reason: 'Cluster' })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(sent).toHaveLength(2)
+  expect(sent[1]).toEqual(sent[0])
+
+  held = new Promise(() => {})
+  void openAlert(42).reopen('New symptoms')
+  await settle()
+  held = undefined
+  const later = await startPage()
+  await later.flushAlertOutbox()
+  expect(sent).toHaveLength(4)
+  expect(sent[3]).toEqual(sent[2])
+  expect(new Set(sent.map(({ body }) => body.idempotency_key)).size).toBe(2)
+})
+
+it('sends what waits for an alert before anything newer', async () => {
+  const { openAlert } = await startPage()
+  const alert = openAlert(42)
+  answers = [{ status: 503 }, { status: 503 }]
+  await alert.recordOutcome({ case_classification: 'CONFIRMED' })
+  expect(await alert.close()).toMatchObject({ queued: true })
+  await alert.reopen('Too early')
+  expect(sent.map(({ path }) => path.split('/').at(-1))).toEqual([
+    'case-outcome',
+    'case-outcome',
+    'case-outcome',
+    'close',
+    'reopen',
+  ])
+  expect(alert.outboxPending).toBe(0)
+})
+
+it('tries again ever more slowly, and drops only what has become pointless', async () => {
+  const { openAlert } = await startPage()
+  const alert = openAlert(42)
+  const times: number[] = []
+  const start = Date.now()
+  answers = Array.from({ length: 8 }, () => ({ status: 503 }))
+  await alert.close()
+  while (sent.length < 8) {
+    const before = sent.length
+    while (sent.length === before) await vi.advanceTimersByTimeAsync(1000)
+    times.push((Date.now() - start) / 1000)
+  }
+  expect(times).toEqual([2, 6, 14, 30, 62, 122, 182])
+  answers = [refusal(409, 'Cannot be closed yet', 'BLOCKS_CLOSURE'), refusal(409, 'Alert already closed.')]
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(alert.outboxPending).toBe(1)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(alert.outboxPending).toBe(0)
+})
+
+it('shows a case file without a network only to the officer who has seen it', async () => {
+  const { openAlert } = await startPage()
+  await openAlert(42).loadCaseFile()
+  setOnline(false)
+  const again = openAlert(42)
+  await again.loadCaseFile()
+  expect([again.isStale, again.caseFile?.alert?.id]).toEqual([true, 42])
+  signIn(3, 'POE_SECONDARY')
+  expect(await openAlert(42).loadCaseFile()).toBeNull()
+})
+
+it('keeps the good copy when the server answers without a case file', async () => {
+  const { openAlert } = await startPage()
+  const alert = openAlert(42)
+  await alert.loadCaseFile()
+  vi.stubGlobal('fetch', async () => new Response('{"success":true}'))
+  await alert.loadCaseFile()
+  expect([alert.isStale, alert.caseFile?.alert?.id, alert.lastError]).toEqual([true, 42, null])
+  const unknown = openAlert(43)
+  await unknown.loadCaseFile()
+  expect(unknown.lastError?.message).toBe('Could not load case file.')
+})
+
+it('makes room for waiting writes among the cached case files', async () => {
+  const { openAlert } = await startPage()
+  for (let id = 1; id <= 26; id += 1) await openAlert(id).loadCaseFile()
+  expect(localStorage.getItem('AWR_CACHE_1')).toBeNull()
+  const store = Storage.prototype.setItem
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+    if (key === 'ALERT_OUTBOX_V1' && this.getItem('AWR_CACHE_2')) throw new Error('QuotaExceededError')
+    store.call(this, key, value)
+  })
+  setOnline(false)
+  await openAlert(26).close()
+  const later = await startPage()
+  setOnline(true)
+  await later.flushAlertOutbox()
+  expect(sent.map(({ path }) => path)).toEqual(['/alerts/26/close'])
+})
+
+it('counts the resolved blockers', async () => {
+  const { openAlert } = await startPage()
+  const alert = openAlert(42)
+  const resolution = { resolution: 'COMPLETED' as const, reason: 'Seen to by the district' }
+  expect(await alert.resolveAllBlockers(resolution)).toEqual({ ok: true, resolved: 0 })
+  await alert.loadCaseFile()
+  answers = [refusal(422, 'No such follow-up')]
+  expect(await alert.resolveAllBlockers(resolution)).toEqual({ ok: true, resolved: 1 })
+  expect(toasts.at(-1)).toBe('warning: Resolved 1/2 blockers.')
+})

@@ -1,0 +1,81 @@
+import type { AlertView } from '@/db/alertTypes'
+import { t } from '@/i18n/displayLanguage'
+import type { TimelineEvent } from '@/records/caseFile'
+import { enqueueAlertWrite, sendAlertWrite, type AlertWrite } from '@/sync/alerts/alertOutbox'
+import { blocksClosure, isUndecided, speaksOfClosed, type AlertAnswer } from '@/sync/alerts/alertRequest'
+import { addPendingTimelineEvent, patchCachedAlert } from '@/sync/alerts/caseFileCache'
+import { tavrinToast } from '@/ui/toast'
+import type { AlertWriteResult } from './alertLifecycle'
+
+export interface LocalEffects {
+  /** Shown on the alert at once, until the server's own view arrives. */
+  patch?: Partial<AlertView>
+  /** What a refused closure puts the status back to. */
+  statusBefore?: AlertView['status']
+  event?: Partial<TimelineEvent>
+  /** Said when it is done. */
+  done?: string
+  /** Said when the server gives no reason for a refusal. */
+  failed?: string
+}
+
+/** What a write needs of the alert that it belongs to. */
+export interface WrittenAlert {
+  isOnline: () => boolean
+  /** Shows what the device holds of the alert. */
+  showCached: () => void
+  reload: () => Promise<unknown>
+  noteError: (answer: AlertAnswer, fallback: string) => string
+}
+
+/** The one way of every change to an alert: seen at once, then sent, or kept until it can be. */
+export async function performAlertWrite(
+  alert: WrittenAlert,
+  write: AlertWrite,
+  { patch, statusBefore, event, done, failed }: LocalEffects,
+): Promise<AlertWriteResult> {
+  if (patch) patchCachedAlert(write.alert_id, patch)
+  if (event) addPendingTimelineEvent(write.alert_id, event)
+  if (patch || event) alert.showCached()
+
+  if (!alert.isOnline()) {
+    enqueueAlertWrite(write)
+    void tavrinToast(t('Offline — queued. Will sync when network returns.'), 'warning')
+    return { ok: true, queued: true }
+  }
+
+  const answer = await sendAlertWrite(write)
+  const { ok, status, body } = answer
+  if (ok) {
+    if (done) void tavrinToast(done, 'success')
+    void alert.reload()
+    return { ok: true, body }
+  }
+  if (blocksClosure(answer)) {
+    if (patch) {
+      patchCachedAlert(write.alert_id, { status: statusBefore ?? 'OPEN', closed_at: null })
+      alert.showCached()
+    }
+    alert.noteError(answer, failed ?? t('Cannot close — blockers open.'))
+    const blockers = (body?.error?.blockers ?? []) as AlertWriteResult['blockers']
+    return { ok: false, blocked: true, blockers, body }
+  }
+  if (isUndecided(answer)) {
+    void tavrinToast(t('Server unavailable — queued. Retrying in background.'), 'warning')
+    return { ok: true, queued: true }
+  }
+
+  if (patch) await alert.reload()
+  // A closed alert is what an acknowledgement or a closure was for; a reopening has failed.
+  if (speaksOfClosed(answer) && write.kind !== 'reopen') {
+    void tavrinToast(t('Alert was already closed — your device is now in sync.'), 'success')
+    return { ok: true, alreadyClosed: true, body }
+  }
+  if (status === 409) {
+    const text = t('Conflict — another officer may have modified this alert. Please refresh.')
+    void tavrinToast(body?.message || text, 'warning')
+    return { ok: false, conflict: true, body }
+  }
+  void tavrinToast(alert.noteError(answer, failed ?? t('Action failed.')), 'danger')
+  return { ok: false, body }
+}

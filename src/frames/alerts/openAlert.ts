@@ -1,0 +1,176 @@
+import { computed, reactive, ref, shallowRef } from 'vue'
+import { isNationalAdmin } from '@/access/roles'
+import { readSignedInUser } from '@/access/session'
+import { getDeviceId } from '@/db/device'
+import { t } from '@/i18n/displayLanguage'
+import type { Advisor, CaseFile, CommsNotice } from '@/records/caseFile'
+import { useAlertOutbox, type AlertWrite } from '@/sync/alerts/alertOutbox'
+import { alertApiRequest, type AlertAnswer } from '@/sync/alerts/alertRequest'
+import { cacheCaseFile, readCachedCaseFile } from '@/sync/alerts/caseFileCache'
+import { tavrinToast } from '@/ui/toast'
+import { useOnline } from '../useOnline'
+import { actingUser, alertActions } from './alertActions'
+import type { AlertLifecycle, AlertWriteResult, LoadFailure } from './alertLifecycle'
+import { performAlertWrite, type LocalEffects } from './alertWrite'
+
+const unavailableAdvisor = (status: number): Advisor => ({
+  insufficient: true,
+  sufficient: false,
+  missing_inputs: [
+    {
+      field: 'service',
+      why: `Advisor unavailable (HTTP ${status}) — clinical algorithm could not run for this alert.`,
+    },
+  ],
+  rules_fired: [],
+  recommendation: null,
+})
+
+/** Opens the alert with this id. Nothing is loaded until somebody asks for it. */
+export function openAlert(id: number): AlertLifecycle {
+  const online = useOnline()
+  const outbox = useAlertOutbox()
+  const loading = ref(false)
+  const loadingFresh = ref(false)
+  const lastError = shallowRef<LoadFailure | null>(null)
+  const isStale = ref(false)
+  const cachedAt = ref<string | null>(null)
+  const caseFile = shallowRef<CaseFile | null>(null)
+  const advisor = shallowRef<Advisor | null>(null)
+  const commsInbox = shallowRef<CommsNotice[]>([])
+
+  const section = <Name extends keyof CaseFile>(name: Name) =>
+    computed(() => (caseFile.value?.[name] ?? []) as NonNullable<CaseFile[Name]>)
+
+  function apply(file: CaseFile): void {
+    caseFile.value = file
+    advisor.value = file.advisor ?? null
+  }
+
+  /** Tells how old the device's copy is, if there is one. */
+  function showCached(): string | null {
+    const cached = readCachedCaseFile(id)
+    if (!cached) return null
+    apply(cached.data)
+    return cached.cached_at
+  }
+
+  function noteError({ status, body }: AlertAnswer, fallback: string): string {
+    const message = body?.message || fallback
+    lastError.value = { message, status, detail: body?.error ?? null }
+    return message
+  }
+
+  const read = (what: string) => alertApiRequest('GET', `/alerts/${id}/${what}`, { uid: actingUser() })
+
+  let lastAsked = 0
+  let lastShown = 0
+
+  async function fetchCaseFile(): Promise<void> {
+    const asked = ++lastAsked
+    const reader = actingUser()
+    const answer = await read('case-file')
+    // An answer to an older question would bring back what has changed since.
+    if (asked < lastShown || reader !== actingUser()) return
+    const file = answer.body?.data as CaseFile | null | undefined
+    if (!answer.ok || !file || typeof file !== 'object') {
+      if (caseFile.value) isStale.value = true
+      else noteError(answer, t('Could not load case file.'))
+      return
+    }
+    lastShown = asked
+    apply(file)
+    cacheCaseFile(id, file)
+    isStale.value = false
+    cachedAt.value = new Date().toISOString()
+  }
+
+  async function loadCaseFile({ silent = false } = {}): Promise<CaseFile | null> {
+    if (!id || !actingUser()) return null
+    if (!silent) loading.value = true
+    lastError.value = null
+    if (!caseFile.value) cachedAt.value = showCached()
+    loadingFresh.value = !caseFile.value
+    if (online.value) await fetchCaseFile()
+    else isStale.value = Boolean(caseFile.value)
+    if (!silent) loading.value = false
+    loadingFresh.value = false
+    return caseFile.value
+  }
+
+  async function loadAdvisor(): Promise<Advisor | null> {
+    if (!id) return null
+    if (!online.value) {
+      void tavrinToast(t('Advisor needs network — showing cached recommendation.'), 'warning')
+      return advisor.value
+    }
+    const answer = await read('advisor')
+    advisor.value = answer.ok
+      ? ((answer.body?.data as Advisor | null | undefined) ?? null)
+      : unavailableAdvisor(answer.status)
+    return advisor.value
+  }
+
+  async function loadCommsInbox(): Promise<CommsNotice[]> {
+    if (!id) return []
+    if (!online.value) {
+      void tavrinToast(t('Notifications need network.'), 'warning')
+      return []
+    }
+    const answer = await read('comms-inbox')
+    const data = answer.body?.data as { notifications?: CommsNotice[] } | null | undefined
+    commsInbox.value = (answer.ok && data?.notifications) || []
+    return commsInbox.value
+  }
+
+  const write = (write: AlertWrite, effects: LocalEffects): Promise<AlertWriteResult> =>
+    performAlertWrite(
+      {
+        isOnline: () => online.value,
+        showCached,
+        reload: () => loadCaseFile({ silent: true }),
+        noteError,
+      },
+      write,
+      effects,
+    )
+
+  const blockers = section('blockers')
+  const alertNow = () => caseFile.value?.alert ?? null
+
+  const isWritableHere = computed(() => {
+    const alert = alertNow()
+    if (!alert || isNationalAdmin(readSignedInUser())) return true
+    const origin = String(alert.device_id || alert.origin_device_id || '').trim()
+    return !origin || origin === getDeviceId()
+  })
+
+  return reactive({
+    id,
+    loading,
+    loadingFresh,
+    lastError,
+    isStale,
+    cachedAt,
+    isOnline: online,
+    caseFile,
+    advisor,
+    followups: section('followups'),
+    blockers,
+    timeline: section('timeline'),
+    comments: section('comments'),
+    evidence: section('evidence'),
+    outcome: computed(() => caseFile.value?.case_outcome ?? null),
+    breachReports: section('breach_reports'),
+    permissions: computed(() => caseFile.value?.permissions ?? {}),
+    commsInbox,
+    outboxPending: outbox.pending,
+    queuedForThisAlert: outbox.pendingFor(id),
+    isWritableHere,
+    isReadOnlyByDevice: computed(() => !isWritableHere.value),
+    loadCaseFile,
+    loadAdvisor,
+    loadCommsInbox,
+    ...alertActions({ id, write, alertNow, blockersNow: () => blockers.value }),
+  }) as AlertLifecycle
+}

@@ -1,0 +1,19 @@
+import { computed, toValue, type ComputedRef, type MaybeRefOrGetter } from 'vue'
+import { useSignedInUser } from '../useSignedInUser'
+import type { AlertLifecycle } from './alertLifecycle'
+import { openAlert } from './openAlert'
+
+/**
+ * The alert that a screen shows. Another id, or another officer, brings another object, and what the one
+ * before still has to write goes to its own alert. A screen that is left loses its id: it keeps its alert.
+ */
+export function useAlertLifecycle(alertId: MaybeRefOrGetter<number>): ComputedRef<AlertLifecycle> {
+  const user = useSignedInUser()
+  let opened: { by: string; alert: AlertLifecycle } | null = null
+  return computed(() => {
+    const id = Number(toValue(alertId)) || 0
+    const by = [user.value.id, user.value.role_key].join('|')
+    if (!opened || (id && (id !== opened.alert.id || by !== opened.by))) opened = { by, alert: openAlert(id) }
+    return opened.alert
+  })
+}

@@ -1,0 +1,46 @@
+import { requestJson, type ApiResponse } from '@/core/http'
+
+const TIMEOUT_MS = 20_000
+
+export interface AlertAnswer {
+  ok: boolean
+  /** 0 when no answer of the server came. */
+  status: number
+  body: ApiResponse | null
+}
+
+export const noAnswer = (message: string): AlertAnswer => ({
+  ok: false,
+  status: 0,
+  body: { success: false, message, error: { code: 'NETWORK' } },
+})
+
+/** One request about an alert, on behalf of the officer with the id `uid`. It never throws. */
+export async function alertApiRequest(
+  method: 'GET' | 'POST' | 'PATCH',
+  path: string,
+  { uid, body }: { uid?: number; body?: object } = {},
+): Promise<AlertAnswer> {
+  const result = await requestJson(path, {
+    method,
+    query: { user_id: uid },
+    headers: { 'Content-Type': 'application/json', ...(uid ? { 'X-User-Id': String(uid) } : {}) },
+    timeoutMs: TIMEOUT_MS,
+    ...(body && method !== 'GET' ? { body: { user_id: uid, actor_user_id: uid, ...body } } : {}),
+  })
+  if (result.failure) return noAnswer(result.failure === 'timeout' ? 'Request timed out' : 'Network error')
+  // The log-in page of a public network answers 200 too; the write has reached nobody.
+  if (result.ok && !result.body && result.status !== 204) return noAnswer('Unreadable answer')
+  return { ok: result.ok && result.body?.success !== false, status: result.status, body: result.body }
+}
+
+/** The server holds the alert as closed, or no longer takes changes to it. */
+export const speaksOfClosed = ({ status, body }: AlertAnswer): boolean =>
+  status === 409 && /closed|terminal/i.test(String(body?.message ?? ''))
+
+/** Follow-ups hold the alert open. The message often speaks of "closed" too, so this is asked first. */
+export const blocksClosure = ({ body }: AlertAnswer): boolean => body?.error?.code === 'BLOCKS_CLOSURE'
+
+/** Nobody has judged the write: it is to be sent again. */
+export const isUndecided = (answer: AlertAnswer): boolean =>
+  !blocksClosure(answer) && (answer.status === 0 || answer.status >= 500)
