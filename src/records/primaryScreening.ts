@@ -4,7 +4,7 @@ import { newUuid } from '@/core/ids'
 import { nowTimestamp } from '@/core/recordTime'
 import { detectPlatform, getDeviceId } from '@/db/device'
 import { makeRecordEnvelope } from '@/db/envelope'
-import { dbAtomicWrite, dbPut, inTransaction } from '@/db/operations'
+import { dbAtomicWrite, dbPut, inTransaction, type WriteTransaction } from '@/db/operations'
 import type {
   PrimaryScreening,
   ReferralNotification,
@@ -13,6 +13,7 @@ import type {
 } from '@/db/recordTypes'
 import { nextVersion } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
+import { serverIdOf } from '@/db/serverCopy'
 import { FEVER_C, HIGH_FEVER_C } from './temperature'
 
 /** The signs that a primary officer ticks, in the order of the form. */
@@ -171,26 +172,19 @@ export async function captureScreening(officer: Officer, values: CaptureValues):
 
 export const VOID_REASON_MIN_LENGTH = 10
 
-/** Marks a screening void and closes its referrals. False when the record is gone or the reason too short. */
-export async function voidScreening(clientUuid: string, reason: string): Promise<boolean> {
-  const void_reason = reason.trim()
-  if (void_reason.length < VOID_REASON_MIN_LENGTH) return false
-  const stores = [STORES.PRIMARY_SCREENINGS, STORES.NOTIFICATIONS]
-  // The records are taken as stored now: an upload may have written to them since they were shown.
-  return inTransaction(stores, 'void aborted', async (transaction) => {
-    const screening = await transaction.get(STORES.PRIMARY_SCREENINGS, clientUuid)
-    if (!screening) return false
-    const now = nowTimestamp()
-    transaction.put(STORES.PRIMARY_SCREENINGS, {
-      ...screening,
-      record_status: 'VOIDED',
-      void_reason,
-      sync_status: 'UNSYNCED',
-      record_version: nextVersion(screening),
-      updated_at: now,
-    })
-    if (screening.referral_created !== 1) return true
-    const keys = await transaction.keysByIndex(STORES.NOTIFICATIONS, 'primary_screening_id', clientUuid)
+/**
+ * Closes what a screening was referred with. A referral that came from the server may name the screening
+ * by its number there.
+ */
+export async function closeReferrals(
+  transaction: WriteTransaction,
+  screening: Pick<PrimaryScreening, 'client_uuid' | 'id' | 'server_id'>,
+): Promise<void> {
+  const number = serverIdOf(screening)
+  const names = new Set([screening.client_uuid, ...(number ? [number, String(number)] : [])])
+  const now = nowTimestamp()
+  for (const name of names) {
+    const keys = await transaction.keysByIndex(STORES.NOTIFICATIONS, 'primary_screening_id', name)
     for (const key of keys) {
       const referral = await transaction.get(STORES.NOTIFICATIONS, key)
       if (!referral || referral.status === 'CLOSED') continue
@@ -203,6 +197,27 @@ export async function voidScreening(clientUuid: string, reason: string): Promise
         updated_at: now,
       })
     }
+  }
+}
+
+/** Marks a screening void and closes its referrals. False when the record is gone or the reason too short. */
+export async function voidScreening(clientUuid: string, reason: string): Promise<boolean> {
+  const void_reason = reason.trim()
+  if (void_reason.length < VOID_REASON_MIN_LENGTH) return false
+  const stores = [STORES.PRIMARY_SCREENINGS, STORES.NOTIFICATIONS]
+  // The records are taken as stored now: an upload may have written to them since they were shown.
+  return inTransaction(stores, 'void aborted', async (transaction) => {
+    const screening = await transaction.get(STORES.PRIMARY_SCREENINGS, clientUuid)
+    if (!screening) return false
+    transaction.put(STORES.PRIMARY_SCREENINGS, {
+      ...screening,
+      record_status: 'VOIDED',
+      void_reason,
+      sync_status: 'UNSYNCED',
+      record_version: nextVersion(screening),
+      updated_at: nowTimestamp(),
+    })
+    if (screening.referral_created === 1) await closeReferrals(transaction, screening)
     return true
   })
 }

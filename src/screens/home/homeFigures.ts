@@ -1,5 +1,6 @@
 import { isNationalAdmin } from '@/access/roles'
 import type { SessionRecord } from '@/access/session'
+import { shortAge } from '@/core/age'
 import { poeDisplayName } from '@/services/poe/poeNames'
 import type { PendingCount } from '@/sync/pendingCounts'
 import type { Tone } from '@/ui/tone'
@@ -118,17 +119,12 @@ export function syncHealth(stores: readonly Pick<PendingCount, 'pending' | 'sync
 }
 
 export function ageLabel(minutes: number | null | undefined): string {
-  if (minutes == null) return ''
-  if (minutes < 1) return 'now'
-  if (minutes < 60) return `${minutes}m`
-  const hours = Math.floor(minutes / 60)
-  return hours < 24 ? `${hours}h` : `${Math.floor(hours / 24)}d`
+  return minutes == null ? '' : shortAge(minutes * 60_000) || 'now'
 }
 
 export function updatedLabel(loadedAt: number, now: number): string {
-  const minutes = Math.max(0, Math.floor((now - loadedAt) / 60_000))
-  if (minutes === 0) return 'Updated just now'
-  return minutes < 60 ? `Updated ${minutes}m ago` : `Updated ${Math.floor(minutes / 60)}h ago`
+  const age = shortAge(now - loadedAt)
+  return age ? `Updated ${age} ago` : 'Updated just now'
 }
 
 /** The first that fits; the menu words the roles in its own way. */

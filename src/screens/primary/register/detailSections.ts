@@ -1,6 +1,7 @@
 import { codeText } from '@/core/text'
 import { t } from '@/i18n/displayLanguage'
-import { registerDateTime } from '@/records/registerTimes'
+import { fact, lines, timeFact as time, verbatim } from '@/frames/register/facts'
+import { registerDateTime } from '@/frames/register/registerTimes'
 import { poeDisplayName } from '@/services/poe/poeNames'
 import type { Fact } from '@/ui/FactList.vue'
 import type { RecordDetail } from './recordDetail'
@@ -24,16 +25,6 @@ export const DETAIL_TABS = [
 ] as const
 export type DetailTab = (typeof DETAIL_TABS)[number]['value']
 
-const fact = (label: string, value: Fact['value'], traits: Partial<Fact> = {}): Fact => ({
-  label: t(label),
-  value,
-  ...traits,
-})
-/** A name, number, code or id. */
-const verbatim = (label: string, value: Fact['value']) => fact(label, value, { verbatim: true })
-const time = (label: string, value: unknown, without = '—') =>
-  fact(label, registerDateTime(value) || t(without))
-
 const section = (mark: string, title: string, facts: Fact[]): Section => ({
   mark,
   title: t(title),
@@ -54,8 +45,6 @@ const syncFacts = (detail: RecordDetail) => [
   verbatim('UUID', detail.client_uuid),
   fact('Record Version', `v${detail.record_version}`),
 ]
-
-const lines = (...texts: (string | null)[]) => texts.filter(Boolean).join('\n')
 
 const timelineFacts = (detail: RecordDetail) => [
   fact('Captured', lines(registerDateTime(detail.captured_at) || '—', detail.captured_timezone)),

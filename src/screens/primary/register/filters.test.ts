@@ -71,6 +71,8 @@ describe('a screening', () => {
     ['of 37.5 °C among the high ones', { temp_min: 38.5, fever_only: true }, {}, false],
     ['that was not referred', { referral_created: '0', symptoms_present: '1' }, {}, true],
     ['by a part of the name', { search: ' OKO ' }, {}, true],
+    ['by the names in another order', { search: 'okoro ami' }, {}, true],
+    ['by a name and a stranger', { search: 'okoro tomas' }, {}, false],
     ['by the start of its id', { search: 'AB12' }, {}, true],
     ['by the middle of its id', { search: '12-9' }, {}, false],
     ['by nothing but blanks', { search: '  ' }, {}, true],

@@ -1,6 +1,8 @@
-import { localDay, parseRecordTime } from '@/core/recordTime'
+import { parseRecordTime } from '@/core/recordTime'
 import type { SyncStatus } from '@/db/recordTypes'
-import { SERVER_PAGE_SIZE } from '@/records/registerList'
+import { daysRange, namedPeriod, rangeTest, requestDays, type PeriodRange } from '@/frames/register/periods'
+import { SERVER_PAGE_SIZE } from '@/frames/register/registerList'
+import { searchTest, searchWords, type Searched } from '@/frames/register/search'
 import { FEVER_C, toCelsius } from '@/records/temperature'
 import type { PrimaryRegisterEntry } from './registerEntry'
 
@@ -63,64 +65,14 @@ export const activeFilterCount = (filters: RegisterFilters): number =>
 export const isNarrowed = (filters: RegisterFilters): boolean =>
   activeFilterCount(filters) > 0 || filters.search !== ''
 
-interface Range {
-  start: Date | null
-  /** Belongs to the range as a whole. */
-  lastDay: Date | null
-}
+/** The chosen period on the device's clock and calendar. Without its first day a custom range is none. */
+export const periodRange = (
+  { period, from, to }: Pick<RegisterFilters, 'period' | 'from' | 'to'>,
+  now?: Date,
+): PeriodRange => (period === 'custom' ? daysRange(from, from && to) : namedPeriod(period, now))
 
-/** The chosen period on the device's clock and calendar. */
-export function periodRange(
-  filters: Pick<RegisterFilters, 'period' | 'from' | 'to'>,
-  now = new Date(),
-): Range {
-  const year = now.getFullYear()
-  const month = now.getMonth()
-  const today = now.getDate()
-  const from = (start: Date | null, lastDay: Date | null = null): Range => ({ start, lastDay })
-  const daysAgo = (days: number) => {
-    const time = new Date(now)
-    time.setDate(today - days)
-    return time
-  }
-  switch (filters.period) {
-    case 'today':
-      return from(new Date(year, month, today))
-    case 'yesterday': {
-      const yesterday = new Date(year, month, today - 1)
-      return from(yesterday, yesterday)
-    }
-    case 'week':
-      return from(daysAgo(7))
-    case 'month':
-      return from(daysAgo(30))
-    case 'this_month':
-      return from(new Date(year, month, 1), new Date(year, month + 1, 0))
-    case 'last_month':
-      return from(new Date(year, month - 1, 1), new Date(year, month, 0))
-    case 'this_year':
-      return from(new Date(year, 0, 1))
-    case 'last_year':
-      return from(new Date(year - 1, 0, 1), new Date(year - 1, 11, 31))
-    case 'custom': {
-      const start = parseRecordTime(filters.from)
-      return from(start, start && parseRecordTime(filters.to))
-    }
-    default:
-      return from(null)
-  }
-}
-
-const endOf = (day: Date) => new Date(day.getFullYear(), day.getMonth(), day.getDate() + 1).getTime() - 1
-const utcDay = (time: number) => new Date(time).toISOString().slice(0, 10)
-
-/** The period as the server takes it: UTC days, the custom ones as entered. */
-export function requestDates(filters: RegisterFilters, now = new Date()) {
-  const { start, lastDay } = periodRange(filters, now)
-  if (filters.period === 'custom')
-    return { date_from: start && localDay(start), date_to: lastDay && localDay(lastDay) }
-  return { date_from: start && utcDay(start.getTime()), date_to: lastDay && utcDay(endOf(lastDay)) }
-}
+export const requestDates = (filters: RegisterFilters, now?: Date) =>
+  requestDays(periodRange(filters, now), filters.period === 'custom')
 
 /** The filters as the server's register takes them. */
 export function filterQuery(filters: RegisterFilters) {
@@ -144,8 +96,7 @@ export const pageQuery = (page: number) => ({
 })
 
 /** What the filters look at in a screening. */
-export interface Traits {
-  uuid: string
+export interface Traits extends Searched {
   status: string
   gender: string | null
   sync: SyncStatus
@@ -154,7 +105,6 @@ export interface Traits {
   celsius: number | null
   /** Milliseconds; the oldest of all when the capture time is missing. */
   captured: number
-  words: string
 }
 
 export const capturedAt = (entry: Pick<PrimaryRegisterEntry, 'captured_at'>): number =>
@@ -175,26 +125,23 @@ export function traitsOf(entry: PrimaryRegisterEntry): Traits {
     referred: entry.referral_created,
     celsius: celsiusOf(entry),
     captured: capturedAt(entry),
-    words: [traveler_full_name, screener_name, device_id, poe_code, gender].join('\n').toLowerCase(),
+    words: searchWords(traveler_full_name, screener_name, device_id, poe_code, gender),
   }
 }
 
 /** The test that the filters make; built once for many screenings. */
-export function filterTest(filters: RegisterFilters, now = new Date()): (traits: Traits) => boolean {
+export function filterTest(filters: RegisterFilters, now?: Date): (traits: Traits) => boolean {
   const { record_status, gender, symptoms_present, referral_created, sync_status } = filters
-  const { start, lastDay } = periodRange(filters, now)
-  const earliest = start?.getTime() ?? -Infinity
-  const latest = lastDay ? endOf(lastDay) : Infinity
+  const isInPeriod = rangeTest(periodRange(filters, now))
   const coolest = Math.max(filters.temp_min ?? -Infinity, filters.fever_only ? FEVER_C : -Infinity)
-  const sought = filters.search.trim().toLowerCase()
+  const isSought = searchTest(filters.search)
   return (traits) =>
     (!record_status || traits.status === record_status) &&
     (!gender || traits.gender === gender) &&
     (!sync_status || traits.sync === sync_status) &&
     (!symptoms_present || traits.symptoms === (symptoms_present === '1')) &&
     (!referral_created || traits.referred === (referral_created === '1')) &&
-    traits.captured >= earliest &&
-    traits.captured <= latest &&
+    isInPeriod(traits.captured) &&
     (traits.celsius ?? -Infinity) >= coolest &&
-    (!sought || traits.words.includes(sought) || traits.uuid.startsWith(sought))
+    isSought(traits)
 }

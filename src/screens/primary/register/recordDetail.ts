@@ -1,9 +1,10 @@
 import { dbGet } from '@/db/operations'
 import type { ReferralNotification, ReferralStatus } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
+import { useOnline } from '@/frames/useOnline'
 import { patchRecord } from '@/sync/recordState'
 import { entryFromServer, type PrimaryRegisterEntry, type StoredScreening } from './registerEntry'
-import type { DetailAnswer, ReferralChain } from './serverRegister'
+import { fetchServerDetail, type DetailAnswer, type ReferralChain } from './serverRegister'
 import { storedFromDetail } from './storedCopies'
 
 export type RecordDetail = PrimaryRegisterEntry & ReferralChain
@@ -64,4 +65,20 @@ export async function keepAnswer(clientUuid: string, answer: DetailAnswer): Prom
     await patchRecord(STORES.NOTIFICATIONS, notification.client_uuid, null, (stored) =>
       progressedReferral(stored, notification),
     )
+}
+
+/** The referral as the device knows it at once, then what the server says, without being waited for. */
+export async function loadDetail(
+  entry: PrimaryRegisterEntry,
+  update: (change: (detail: RecordDetail) => RecordDetail) => void,
+): Promise<void> {
+  const notification = await readLocalReferral(entry).catch(() => null)
+  update((detail) => ({ ...detail, notification }))
+  if (!entry.id || !useOnline().value) return
+  void fetchServerDetail(entry.id).then(async (answer) => {
+    // A server restored from a backup may have given the number to a stranger.
+    if (!answer || (answer.client_uuid && answer.client_uuid !== entry.client_uuid)) return
+    update((detail) => withAnswer(detail, answer))
+    await keepAnswer(entry.client_uuid, answer).catch(() => {})
+  })
 }

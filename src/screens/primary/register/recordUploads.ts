@@ -2,11 +2,13 @@ import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
 import { nowTimestamp } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
-import { dbGet } from '@/db/operations'
+import { dbGet, inTransaction } from '@/db/operations'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
-import { transmitScreening, requestVoid } from '@/sync/primaryTransmission'
+import type { UploadOutcome } from '@/frames/register/useRecordUploads'
+import { closeReferrals } from '@/records/primaryScreening'
+import { requestVoid, transmitScreening } from '@/sync/primaryTransmission'
 import { answered, isUpToDate, patchRecord } from '@/sync/recordState'
 import { isLasting } from '@/sync/uploadOutcome'
 import type { StoredScreening } from './registerEntry'
@@ -17,15 +19,6 @@ const STORE = STORES.PRIMARY_SCREENINGS
 
 const patchScreening = (clientUuid: string, change: (stored: StoredScreening) => StoredScreening) =>
   patchRecord(STORE, clientUuid, null, change)
-
-export interface UploadOutcome {
-  /** As stored after the outcome; null when it can't be read. */
-  record: StoredScreening | null
-  /** What to tell the officer; null when the server has the record. */
-  failure: string | null
-  /** False when no word of the server came back. */
-  isAnswered: boolean
-}
 
 /**
  * Marks a failed upload. Only what the server would refuse again leaves the queue. A record that was changed or
@@ -94,7 +87,7 @@ export async function uploadScreening(clientUuid: string): Promise<UploadOutcome
   }
 }
 
-/** Voids a screening on the server, then here. Gives what went wrong, or null. */
+/** Voids a screening on the server, then here together with its referral. Gives what went wrong, or null. */
 export async function voidOnServer(
   clientUuid: string,
   serverId: number | string,
@@ -106,9 +99,11 @@ export async function voidOnServer(
   if (outcome.kind === 'unheard' && outcome.failure) return 'Network error: the server did not answer'
   if (outcome.kind === 'refused') return outcome.message ?? `Void failed (${outcome.status})`
   if (outcome.kind === 'unheard') return outcome.why
-  await patchScreening(clientUuid, (stored) => {
+  await inTransaction([STORE, STORES.NOTIFICATIONS], 'void aborted', async (transaction) => {
+    const stored: StoredScreening | undefined = await transaction.get(STORE, clientUuid)
+    if (!stored) return
     const record_version = nextVersion(stored)
-    return {
+    transaction.put(STORE, {
       ...stored,
       record_status: 'VOIDED',
       void_reason: reason,
@@ -116,19 +111,8 @@ export async function voidOnServer(
       record_version,
       ...(isUpToDate(stored) && { last_synced_record_version: record_version }),
       updated_at: nowTimestamp(),
-    }
+    })
+    await closeReferrals(transaction, stored)
   })
   return null
-}
-
-/** Puts a damaged screening back into the list, to be sent again. False when it is gone. */
-export async function returnToQueue(clientUuid: string): Promise<boolean> {
-  const outcome = await patchScreening(clientUuid, (stored) => ({
-    ...stored,
-    sync_status: 'FAILED',
-    sync_attempt_count: 0,
-    last_sync_error: null,
-    updated_at: nowTimestamp(),
-  }))
-  return outcome.ok === true
 }

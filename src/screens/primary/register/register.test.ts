@@ -4,14 +4,14 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
 import { screeningsOf, storeScreening } from '@server/domain/screenings'
+import { newUuid } from '@/core/ids'
 import { dbDelete, dbGet, dbGetAll, dbPut, dbPutBatch } from '@/db/operations'
-import type { PrimaryScreening } from '@/db/recordTypes'
+import type { PrimaryScreening, ReferralNotification } from '@/db/recordTypes'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { buildScreening, voidScreening } from '@/records/primaryScreening'
 import { isUpToDate } from '@/sync/recordState'
 import { NO_FILTERS, type RegisterFilters } from './filters'
-import { countRegister } from './localRegister'
-import { createPrimaryList } from './primaryList'
+import { countsOf, primaryRegister } from './primaryRegister'
 import { uploadScreening, voidOnServer } from './recordUploads'
 
 const STORE = 'primary_screenings'
@@ -66,12 +66,12 @@ function onServer(...records: PrimaryScreening[]): void {
 
 function register(chosen: Partial<RegisterFilters> = {}) {
   const filters: RegisterFilters = { ...NO_FILTERS, from: '', to: '', ...chosen }
-  const list = createPrimaryList(filters, { isOnline: () => true, recount: async () => {} })
-  return Object.assign(list, { filters, names: () => list.state.rows.map((row) => row.traveler_full_name) })
+  const list = primaryRegister.createList(filters)
+  return { ...list, filters, names: () => list.state.rows.map((row) => row.traveler_full_name) }
 }
 
 const letMinutesPass = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000)
-const countNow = () => countRegister(officer.poe_code, () => [])
+const countNow = async () => countsOf(await primaryRegister.readTraits(() => []))
 const range = (from: number, to: number) => Array.from({ length: to - from }, (_, at) => from + at)
 
 describe('the list', () => {
@@ -149,12 +149,12 @@ describe('a pull of changes', () => {
     letMinutesPass(10)
     onServer(...range(0, 230).map((minutes) => screening(minutes)))
     letMinutesPass(10)
-    await list.pullNow()
+    await list.changes.pullNow()
     expect((await countNow()).total).toBe(230)
     expect(list.names()).toEqual([])
     controls().reset()
     letMinutesPass(1)
-    await list.pullNow()
+    await list.changes.pullNow()
     expect(controls().requests('/primary-records')).toHaveLength(1)
     expect(kept.get(CURSOR)).toBe('2026-03-10 12:20:00')
   })
@@ -165,10 +165,10 @@ describe('a pull of changes', () => {
     const list = register()
     controls().disturb({ path: '/primary-records', delayMs: 1 })
     controls().disturb({ path: '/primary-records', status: 503 })
-    await list.pullNow()
+    await list.changes.pullNow()
     expect(kept.get(CURSOR)).toBe('2026-03-10 11:00:00')
     letMinutesPass(5)
-    await list.pullNow()
+    await list.changes.pullNow()
     expect(
       controls()
         .requests('/primary-records')
@@ -246,16 +246,20 @@ describe('an upload', () => {
     expect((await stored(record)).sync_status).toBe('SYNCED')
   })
 
-  it('voids on the server first, and only then here', async () => {
+  it('voids on the server first, and only then here together with the referral', async () => {
     const record = screening(1)
+    const referral = { client_uuid: newUuid(), status: 'OPEN', primary_screening_id: record.client_uuid }
     await dbPut(STORE, record)
+    await dbPut('notifications', referral as ReferralNotification)
     await uploadScreening(record.client_uuid)
     const { id } = await stored(record)
     controls().disturb({ path: '/void', body: { success: false, message: 'A case is open.' } })
     expect(await voidOnServer(record.client_uuid, id!, 'Captured twice')).toBe('A case is open.')
     expect((await stored(record)).record_status).toBe('COMPLETED')
+    expect((await dbGet('notifications', referral.client_uuid))!.status).toBe('OPEN')
     expect(await voidOnServer(record.client_uuid, id!, 'Captured twice')).toBeNull()
     expect(await stored(record)).toMatchObject({ record_status: 'VOIDED', void_reason: 'Captured twice' })
     expect(isUpToDate(await stored(record))).toBe(true)
+    expect((await dbGet('notifications', referral.client_uuid))!.status).toBe('CLOSED')
   })
 })

@@ -1,6 +1,6 @@
 import { isFlagSet } from '@/core/text'
 import type { PrimaryScreening, ScopeCodes, SyncFields, SyncStatus } from '@/db/recordTypes'
-import { serverIdOf } from '@/db/serverCopy'
+import { uploadStateOf, type UploadState } from '@/frames/register/uploadState'
 import { temperatureFlagFor, toCelsius } from '@/records/temperature'
 
 /** What only the server knows of a screening: who captured it and what became of its referral. */
@@ -40,8 +40,7 @@ export interface ServerItem extends Sent<Omit<StoredScreening, keyof SyncFields>
 }
 
 /** One row of the register, and what its detail sheet starts from. */
-export interface PrimaryRegisterEntry extends ScopeCodes, ServerSideFields {
-  id: number | string | null
+export interface PrimaryRegisterEntry extends ScopeCodes, ServerSideFields, UploadState {
   client_uuid: string
   gender: string | null
   traveler_full_name: string | null
@@ -55,12 +54,7 @@ export interface PrimaryRegisterEntry extends ScopeCodes, ServerSideFields {
   captured_timezone: string | null
   record_status: string
   void_reason: string | null
-  sync_status: SyncStatus
-  synced_at: string | null
-  sync_attempt_count: number
-  last_sync_error: string | null
   server_received_at: string | null
-  record_version: number
   reference_data_version: string | null
   device_id: string | null
   platform: string | null
@@ -111,19 +105,9 @@ function shownFields(source: StoredScreening | ServerItem, celsius: number | nul
   }
 }
 
-/** What uploads change in a row. */
-export const uploadState = (record: StoredScreening) => ({
-  id: serverIdOf(record),
-  sync_status: record.sync_status || ('UNSYNCED' as const),
-  synced_at: record.synced_at ?? null,
-  sync_attempt_count: record.sync_attempt_count ?? 0,
-  last_sync_error: record.last_sync_error ?? null,
-  record_version: record.record_version || 1,
-})
-
 export const toRegisterEntry = (record: StoredScreening): PrimaryRegisterEntry => ({
   ...shownFields(record, toCelsius(record.temperature_value, record.temperature_unit)),
-  ...uploadState(record),
+  ...uploadStateOf(record),
   client_uuid: record.client_uuid,
   captured_by_user_id: record.created_by_user_id || record.captured_by_user_id || null,
   _fromCache: true,

@@ -1,8 +1,10 @@
 import { readSignedInUser } from '@/access/session'
-import { codeText } from '@/core/text'
+import { codeText, plural } from '@/core/text'
 import type { SyncStatus } from '@/db/recordTypes'
+import type { RegisterWords } from '@/frames/register/registerWords'
+import { DAMAGED_ATTEMPT_THRESHOLD } from '@/frames/register/uploadState'
+import { t } from '@/i18n/displayLanguage'
 import { GENDER_LABELS } from '@/records/primaryLabels'
-import type { IconName } from '@/ui/icons'
 import type { Tone } from '@/ui/tone'
 import type { PrimaryRegisterEntry } from './registerEntry'
 
@@ -10,18 +12,6 @@ export const SYNC_LABELS: Readonly<Record<SyncStatus, string>> = Object.freeze({
   SYNCED: 'Synced',
   UNSYNCED: 'Pending',
   FAILED: 'Failed',
-})
-
-export const SYNC_TONES: Readonly<Record<SyncStatus, Tone>> = Object.freeze({
-  SYNCED: 'ok',
-  UNSYNCED: 'warning',
-  FAILED: 'critical',
-})
-
-export const SYNC_ICONS: Readonly<Record<SyncStatus, IconName>> = Object.freeze({
-  SYNCED: 'uploaded',
-  UNSYNCED: 'upload',
-  FAILED: 'upload',
 })
 
 const CASE_STATUS_LABELS: Readonly<Record<string, string>> = Object.freeze({
@@ -63,4 +53,23 @@ export function officerName(
   const user = readSignedInUser()
   const isOwn = user.id !== undefined && entry.captured_by_user_id === user.id
   return isOwn ? user.full_name || user.username || null : null
+}
+
+export const PAGE_WORDS: RegisterWords<PrimaryRegisterEntry> = {
+  title: 'Screening Records',
+  eyebrow: 'IHR Art.23 · Primary Screening',
+  loading: 'Loading screening records…',
+  noMatch: 'Try different search terms or clear filters.',
+  noneFound: 'No primary screenings match the current filters.',
+  showAll: 'Show all',
+  waiting: 'Pending',
+  notUploaded: 'pending upload',
+  offline: (cached) => `${t('Offline')} · ${cached} ${t('cached records')}`,
+  damaged: {
+    title: (count) => plural(count, 'Damaged Record'),
+    hint: `Failed to sync ${DAMAGED_ATTEMPT_THRESHOLD}+ times. Isolated to protect data integrity.`,
+    retry: 'Retry',
+    delete: 'Delete',
+    nameOf: (entry) => entry.traveler_full_name || genderWord(entry.gender) || t('Unknown'),
+  },
 }

@@ -1,7 +1,7 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { requestJson, type RequestOptions } from '@/core/http'
-import type { ServerPage } from '@/records/registerList'
+import type { ServerPage } from '@/frames/register/registerList'
 import { filterQuery, pageQuery, requestDates, type RegisterFilters } from './filters'
 import type { ServerItem } from './registerEntry'
 

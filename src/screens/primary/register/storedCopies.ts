@@ -5,7 +5,7 @@ import { isFlagSet } from '@/core/text'
 import { inTransaction, plainCopy } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { asServerCopy } from '@/db/serverCopy'
-import { isDamaged } from '@/records/registerList'
+import { isDamaged } from '@/frames/register/uploadState'
 import {
   isUnsentVoid,
   SERVER_SIDE_FIELDS,

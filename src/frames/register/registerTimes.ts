@@ -1,19 +1,6 @@
 import { parseRecordTime } from '@/core/recordTime'
 
-/* How the registers of screenings and of cases write times. */
-
-const MINUTE = 60_000
-
-/** Whole minutes, hours or days since a record time, each rounded down. */
-export function registerAge(value: unknown, now = Date.now()): string {
-  const time = parseRecordTime(value)
-  if (!time) return '—'
-  const minutes = Math.floor((now - time.getTime()) / MINUTE)
-  if (minutes < 1) return 'Just now'
-  if (minutes < 60) return `${minutes}m ago`
-  const hours = Math.floor(minutes / 60)
-  return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`
-}
+/* How the registers write times: in the device's own way. */
 
 // Made once: a list formats hundreds of times, and a formatter is dear.
 const TIME_OF_DAY = new Intl.DateTimeFormat([], { hour: '2-digit', minute: '2-digit' })

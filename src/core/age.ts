@@ -1,0 +1,21 @@
+import { parseRecordTime } from './recordTime'
+
+const UNITS = [
+  ['d', 86_400_000],
+  ['h', 3_600_000],
+  ['m', 60_000],
+] as const
+
+/** An age in its largest unit, "5m" or "3h" or "2d"; empty while it is under a minute. */
+export function shortAge(ms: number, round: (units: number) => number = Math.floor): string {
+  const unit = UNITS.find(([, length]) => ms >= length)
+  return unit ? `${round(ms / unit[1])}${unit[0]}` : ''
+}
+
+/** How long ago a record time was: "5m ago", "Just now"; "—" without one. */
+export function timeAgo(value: unknown, now = Date.now()): string {
+  const time = parseRecordTime(value)
+  if (!time) return '—'
+  const age = shortAge(now - time.getTime())
+  return age ? `${age} ago` : 'Just now'
+}

@@ -1,0 +1,27 @@
+import type { SyncFields, SyncStatus } from '@/db/recordTypes'
+import { serverIdOf } from '@/db/serverCopy'
+
+export const DAMAGED_ATTEMPT_THRESHOLD = 4
+
+/** A record that keeps failing to upload: it leaves the list until the officer deals with it. */
+export const isDamaged = (record: Pick<SyncFields, 'sync_status' | 'sync_attempt_count'>): boolean =>
+  record.sync_status === 'FAILED' && (record.sync_attempt_count ?? 0) >= DAMAGED_ATTEMPT_THRESHOLD
+
+/** What uploads change in a row. */
+export interface UploadState {
+  id: number | string | null
+  sync_status: SyncStatus
+  synced_at: string | null
+  sync_attempt_count: number
+  last_sync_error: string | null
+  record_version: number
+}
+
+export const uploadStateOf = (record: SyncFields): UploadState => ({
+  id: serverIdOf(record),
+  sync_status: record.sync_status || 'UNSYNCED',
+  synced_at: record.synced_at ?? null,
+  sync_attempt_count: record.sync_attempt_count ?? 0,
+  last_sync_error: record.last_sync_error ?? null,
+  record_version: record.record_version || 1,
+})
