@@ -57,7 +57,10 @@ export interface DeviceServices {
     CameraResultType: typeof CameraResultType
     CameraSource: typeof CameraSource
   }
-  filesystem: { Filesystem: Pick<FilesystemPlugin, 'writeFile'>; Directory: typeof Directory }
+  filesystem: {
+    Filesystem: Pick<FilesystemPlugin, 'writeFile' | 'stat' | 'readdir' | 'getUri'>
+    Directory: typeof Directory
+  }
   haptics: {
     Haptics: Pick<HapticsPlugin, 'impact' | 'notification'>
     ImpactStyle: typeof ImpactStyle

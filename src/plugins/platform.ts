@@ -1,13 +1,13 @@
 import { Capacitor, registerPlugin } from '@capacitor/core'
+import { deployment } from '@/core/deployment'
 import type { DeviceServices } from './deviceServices'
 
 export type NativePlatform = 'android' | 'ios' | 'web'
 export type ServiceName = keyof DeviceServices
 type Loader<Name extends ServiceName> = () => Promise<DeviceServices[Name] | null>
 
-/** Services that the native shell brings along without a package of their own; null where it lacks them. */
-const byName = <Plugin>(name: string): Plugin | null =>
-  Capacitor.isPluginAvailable(name) ? registerPlugin<Plugin>(name) : null
+/** An update over the air may reach a shell that is older than the service. */
+const isInShell = (plugin: string): boolean => Capacitor.isPluginAvailable(plugin)
 
 const loaders: { [Name in ServiceName]: Loader<Name> } = {
   app: () => import('@capacitor/app'),
@@ -20,19 +20,18 @@ const loaders: { [Name in ServiceName]: Loader<Name> } = {
   keyboard: () => import('@capacitor/keyboard'),
   localNotifications: () => import('@capacitor/local-notifications'),
   moduleInstall: async () => {
-    const ModuleInstall = byName<DeviceServices['moduleInstall']['ModuleInstall']>('ModuleInstall')
-    return ModuleInstall && { ModuleInstall }
+    if (!isInShell('ModuleInstall')) return null
+    return {
+      ModuleInstall: registerPlugin<DeviceServices['moduleInstall']['ModuleInstall']>('ModuleInstall'),
+    }
   },
   network: () => import('@capacitor/network'),
   share: () => import('@capacitor/share'),
-  textRecognition: async () => {
-    const TextRecognition = byName<DeviceServices['textRecognition']['TextRecognition']>('TextRecognition')
-    return TextRecognition && { TextRecognition }
-  },
-  updater: async () => {
-    const CapacitorUpdater = byName<DeviceServices['updater']['CapacitorUpdater']>('CapacitorUpdater')
-    return CapacitorUpdater && { CapacitorUpdater }
-  },
+  textRecognition: async () =>
+    isInShell('CapacitorPluginMlKitTextRecognition') ? import('./textRecognition') : null,
+  // Without a server of its own the deployment takes no updates, from nowhere.
+  updater: async () =>
+    deployment.updateServer && isInShell('CapacitorUpdater') ? import('@capgo/capacitor-updater') : null,
 }
 
 let askPlatform = (): string => Capacitor.getPlatform()

@@ -13,11 +13,11 @@ async function load(platform: string, share: () => Promise<object> = async () =>
   replaceService('share', async () => ({ Share: { share } }))
   replaceService('filesystem', async () => ({
     Filesystem: {
-      writeFile: async (options) => {
-        written.push(options as (typeof written)[number])
+      writeFile: async (options: (typeof written)[number]) => {
+        written.push(options)
         return { uri: `file:///documents/${options.path}` }
       },
-    },
+    } as never,
     Directory: { Documents: 'DOCUMENTS' } as never,
   }))
   return import('./share')
