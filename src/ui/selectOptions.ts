@@ -5,6 +5,8 @@ export interface SelectRow {
   value: unknown
   /** A heading between choices, never a choice. */
   separator: boolean
+  /** A search finds these too: the value, and the option's `alias`. */
+  found: string
 }
 
 const SEPARATOR = '__sep__'
@@ -26,6 +28,7 @@ export function selectRows(options: readonly object[], valueKey: string, labelKe
       label: separator && label === RULE ? 'All countries' : label,
       value,
       separator,
+      found: `${label}\n${textOf(value)}\n${textOf(fields.alias)}`.toLowerCase(),
     }
   })
 }
@@ -33,9 +36,5 @@ export function selectRows(options: readonly object[], valueKey: string, labelKe
 export function matchingRows(rows: readonly SelectRow[], search: string): readonly SelectRow[] {
   const wanted = search.trim().toLowerCase()
   if (!wanted) return rows
-  return rows.filter(
-    (row) =>
-      !row.separator &&
-      (row.label.toLowerCase().includes(wanted) || textOf(row.value).toLowerCase().includes(wanted)),
-  )
+  return rows.filter((row) => !row.separator && row.found.includes(wanted))
 }
