@@ -24,7 +24,7 @@ export interface CaseSave {
   fields: Partial<SecondaryCase>
   lists?: Partial<CaseLists>
   /** What becomes of the referral along with the case. */
-  referral?: ReferralChange
+  referral?: ReferralChange | null
   /** Stored unless the case has an alert already. */
   alert?: CaseAlert | null
 }

@@ -12,6 +12,7 @@ import type {
   SyncStatus,
 } from '@/db/recordTypes'
 import type { ClinicalContext, EnhancedScoreResult } from '@/intelligence/engine/types'
+import type { DiseaseDetail } from './diseaseDetail'
 
 /** Everything that the case form holds. The screens edit it; the operations read and write it. */
 
@@ -195,6 +196,8 @@ const emptyCase = () => ({
   } as OfficerOverride,
   overrideMessage: '',
   diseaseSearch: '',
+  /** What the disease sheet shows; it is open while there is something. */
+  diseaseDetail: null as DiseaseDetail | null,
 
   disposition: {
     syndrome_classification: '',

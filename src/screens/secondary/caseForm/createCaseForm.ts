@@ -1,8 +1,20 @@
 import { computed, reactive } from 'vue'
-import type { AnyDisease, DiagnosisCandidate, OfficerOverrideEligibility } from '@/intelligence/engine/types'
+import type { DiagnosisCandidate } from '@/intelligence/engine/types'
+import { keepFormDraft } from '@/records/caseSave'
+import { createAdminTaps } from './adminTaps'
+import { createAnalysis } from './analysis'
 import { emptyCaseForm, type CaseFormState, type ProfileForm } from './caseFormState'
+import { createCaseLoader } from './caseLoader'
+import { createCaseUpload } from './caseUpload'
+import { diseaseDetailOf } from './diseaseDetail'
+import { createDisposition } from './disposition'
 import { isActionDone, isDispositionReady, toggleAction } from './dispositionRules'
+import { keepDraftName, takeDraft } from './formDraft'
+import { createOfficerOverride } from './officerOverride'
 import { validateIdentity, validateJourney } from './profileChecks'
+import { recommendedActions } from './recommendedActions'
+import { ruleBasedAlert } from './ruleBasedAlert'
+import { createStepSaves } from './stepSaves'
 import { enterTemperature, tapSymptom } from './symptomRows'
 
 /** What the form asks of the page that shows it. */
@@ -14,17 +26,40 @@ export interface CaseFormHost {
 }
 
 /** The case form without a screen: what it holds, and everything that its controls do. */
-export function createCaseForm(_host: CaseFormHost) {
+export function createCaseForm(host: CaseFormHost) {
   const state: CaseFormState = reactive(emptyCaseForm())
+
+  const syncCaseToServer = createCaseUpload(state)
+  const startUpload = () => void syncCaseToServer()
+  const saves = createStepSaves(state, host, startUpload)
+  const analysis = createAnalysis(state, saves, startUpload, host.tell)
+  const override = createOfficerOverride(state, analysis.rerunAnalysisWithOfficerDiseases)
+  const { openCase } = saves
+
+  /** Keeps what was typed and not saved. To be called when the page is left or hidden. */
+  async function keepDraft(): Promise<void> {
+    const { profile, caseUuid, caseRecord, viewOnly, routeUuid } = state
+    if (viewOnly || !routeUuid) return
+    const { traveler_full_name, traveler_gender, traveler_age_years } = profile
+    if (traveler_full_name) keepDraftName(state)
+    if (!caseUuid || !caseRecord) return
+    await keepFormDraft(caseUuid, {
+      form_draft: takeDraft(state),
+      ...(traveler_full_name && {
+        traveler_full_name,
+        traveler_gender: traveler_gender || caseRecord.traveler_gender,
+        traveler_age_years: traveler_age_years ?? caseRecord.traveler_age_years,
+      }),
+    }).catch(() => {})
+  }
 
   return {
     state,
 
     // Loading and leaving
     /** Prepares the form for a referral. Called for one that it already holds, it does nothing. */
-    _doInitPage: async (_routeUuid: string, _trigger: string): Promise<void> => {},
-    /** Keeps what was typed and not saved. To be called when the page is left or hidden. */
-    keepDraft: async (): Promise<void> => {},
+    _doInitPage: createCaseLoader(state, { openCase, analyseAgain: analysis.analyseAgain }),
+    keepDraft,
 
     // Profile
     validateIdentity: (profile: ProfileForm = state.profile) => validateIdentity(profile),
@@ -33,37 +68,33 @@ export function createCaseForm(_host: CaseFormHost) {
       ...validateIdentity(state.profile),
       ...validateJourney(state.profile),
     ]),
-    saveStep1AndNext: async (): Promise<void> => {},
+    saveStep1AndNext: saves.saveStep1AndNext,
 
     // Symptoms
     /** Not assessed, present, absent, and round again. The analysis no longer holds then. */
     tapSymptom: (code: string) => tapSymptom(state, code),
     /** The temperature as typed; the fever marks follow it. */
     enterTemperature: (value: number | string | null) => enterTemperature(state, value),
-    saveStep2AndNext: async (): Promise<void> => {},
+    saveStep2AndNext: saves.saveStep2AndNext,
 
     // Analysis
-    saveStep3AndAnalyse: async (): Promise<void> => {},
-    declarableDiseases: computed((): (AnyDisease & { displayName: string })[] => []),
-    checkOverrideEligibility: (_id: string): OfficerOverrideEligibility => ({
-      selectable: true,
-      reason: '',
-      required_evidence: null,
-    }),
-    declareOfficerDisease: (_disease: Pick<AnyDisease, 'id'> | null): void => {},
-    removeOfficerDisease: (_position: number): void => {},
-    openDiseaseDetail: (_candidate: DiagnosisCandidate | null): void => {},
+    ...analysis,
+    ...override,
+    openDiseaseDetail(candidate: DiagnosisCandidate | null): void {
+      if (candidate) state.diseaseDetail = diseaseDetailOf(candidate)
+    },
 
     // Disposition
+    recommendedActions: computed(() => recommendedActions(state)),
+    ruleBasedAlert: computed(() => ruleBasedAlert(state)),
     isActionDone: (code: string) => isActionDone(state, code),
     toggleAction: (code: string) => toggleAction(state, code),
     isDispositionReady: computed(() => isDispositionReady(state)),
-    dispositionCase: async (): Promise<void> => {},
+    dispositionCase: createDisposition(state, host, saves, syncCaseToServer),
 
     // Upload
-    /** Sends the case; with `force` even when the server has it as it is. */
-    syncCaseToServer: async (_force?: boolean): Promise<void> => {},
-    countAdminTap: (): void => {},
+    syncCaseToServer,
+    countAdminTap: createAdminTaps(state),
   }
 }
 
