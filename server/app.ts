@@ -14,6 +14,7 @@ import { alerts } from './resources/alerts'
 import { auth } from './resources/auth'
 import { geo } from './resources/geo'
 import { home } from './resources/home'
+import { notificationPreferences } from './resources/notificationPreferences'
 import { poeContacts } from './resources/poeContacts'
 import { poes } from './resources/poes'
 import { primaryRecords } from './resources/primaryRecords'
@@ -23,6 +24,7 @@ import { screeningRecords } from './resources/screeningRecords'
 import { secondaryScreenings } from './resources/secondaryScreenings'
 import { tracedContacts } from './resources/tracedContacts'
 import { addSite } from './site'
+import { updates } from './resources/updates'
 import { openDatabase } from './store/database'
 import { claimDirectory } from './store/exclusive'
 import { createTestControls, type TestControls } from './testControls'
@@ -42,6 +44,8 @@ const RESOURCES: readonly Resource[] = [
   tracedContacts,
   aggregated,
   poeContacts,
+  notificationPreferences,
+  updates,
 ]
 
 const LARGEST_BODY = 5_000_000

@@ -1,6 +1,6 @@
 import type { Account } from '@server/accounts'
 import { newUuid } from '@/core/ids'
-import { toRecordTime } from '@/core/recordTime'
+import { nowTimestamp, toRecordTime } from '@/core/recordTime'
 import { makeRecordEnvelope } from '@/db/envelope'
 import type {
   CaseAlert,
@@ -9,9 +9,11 @@ import type {
   ReferralNotification,
   RiskLevel,
   SecondaryCase,
+  SyncFields,
   TracedContact,
 } from '@/db/recordTypes'
 import type { StoreName, StoreRecord } from '@/db/schema'
+import { asServerCopy } from '@/db/serverCopy'
 import { DISEASES } from '@/intelligence/diseases'
 import { buildScreening, CARDINAL_SIGNS, referralPriority } from '@/records/primaryScreening'
 
@@ -52,8 +54,12 @@ const pick = <T>(list: readonly T[], at: number): T => list[at % list.length]!
 const timeOf = (at: number) =>
   toRecordTime(new Date(Date.now() - (at < 60 ? at * 8 : 480 + (at - 60) * 180) * 60_000))
 
-const isSynced = (id: number, at: string) =>
-  ({ id, server_id: id, sync_status: 'SYNCED', synced_at: at, server_received_at: at }) as const
+const onServer = <T extends Partial<SyncFields>>(record: T, id: number) => ({
+  ...asServerCopy(record),
+  id,
+  server_id: id,
+  server_received_at: nowTimestamp(),
+})
 
 /** Records of one point of entry, sent to the server as its devices would send them; the same at each run. */
 export async function seed(address: string, accounts: readonly Account[]): Promise<Seeded> {
@@ -103,7 +109,7 @@ export async function seed(address: string, accounts: readonly Account[]): Promi
       ...screening,
       captured_by_user_id: primary.id,
     })
-    device.primary_screenings.push({ ...screening, ...isSynced(id, captured_at) })
+    device.primary_screenings.push(onServer(screening, id))
     if (notification) await addReferral(at, screening, id, notification)
   }
 
@@ -118,8 +124,7 @@ export async function seed(address: string, accounts: readonly Account[]): Promi
     const isDone = caseStatus === 'DISPOSITIONED' || caseStatus === 'CLOSED'
     const { captured_at } = screening
     const referral: ReferralNotification = {
-      ...screening,
-      ...isSynced(id, captured_at),
+      ...onServer(screening, id),
       client_uuid,
       primary_screening_id: screening.client_uuid,
       primary_uuid: screening.client_uuid,
@@ -185,7 +190,7 @@ export async function seed(address: string, accounts: readonly Account[]): Promi
         symptoms: [{ symptom_code: 'fever', is_present: 1 }],
         suspected_diseases: [{ disease_code: disease.id, rank_order: 1, confidence: 62 }],
       })
-    device.secondary_screenings.push({ ...record, ...isSynced(id, captured_at) })
+    device.secondary_screenings.push(onServer(record, id))
     if (record.risk_level !== 'LOW') await addAlert(at, record, id, disease.name)
     if (at % 2 === 0) await addContact(at, record, id)
   }
@@ -209,7 +214,7 @@ export async function seed(address: string, accounts: readonly Account[]): Promi
       created_at,
     }
     const { id } = await send('/alerts', { ...alert, secondary_screening_id: caseId })
-    device.alerts.push({ ...alert, ...isSynced(id, created_at) })
+    device.alerts.push(onServer(alert, id))
   }
 
   async function addContact(at: number, record: SecondaryCase, caseId: number): Promise<void> {
@@ -236,7 +241,7 @@ export async function seed(address: string, accounts: readonly Account[]): Promi
       sync_status: 'UNSYNCED',
     }
     const { id } = await send('/traced-contacts', { ...contact, secondary_screening_id: caseId })
-    device.traced_contacts.push({ ...contact, ...isSynced(id, record.created_at) })
+    device.traced_contacts.push(onServer(contact, id))
   }
 
   for (let at = 0; at < SCREENINGS; at += 1) await addScreening(at)

@@ -58,7 +58,7 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/POEs', 'POEs', planned('Manage POEs')),
   named('/Users', 'Users', planned('Manage Users')),
   named('/profile', 'MyProfile', planned('My Profile')),
-  named('/settings', 'AppSettings', planned('App Settings')),
+  named('/settings', 'AppSettings', { component: () => import('@/screens/settings/AppSettings.vue') }),
   named('/settings/tavrin-models', 'TavrinModels', planned('On-device Models')),
   named('/settings/diagnostics', 'PluginDiagnostics', planned('Plugin Diagnostics')),
   named('/directory', 'Directory', planned('Staff Directory')),
