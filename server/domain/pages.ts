@@ -24,3 +24,14 @@ export function isInPeriod(time: string | null, { date_from, date_to }: Query): 
   const day = time?.slice(0, 10) ?? ''
   return (!date_from || day >= date_from) && (!date_to || (day !== '' && day <= date_to))
 }
+
+/** Whether a record's texts hold what is searched, as it stands or word by word; an id is found by its start. */
+export function searchOf({ search = '' }: Query): (id: string, texts: readonly unknown[]) => boolean {
+  const sought = search.trim().toLowerCase()
+  const words = sought.split(/\s+/).map((word) => ` ${word}`)
+  return (id, texts) => {
+    if (!sought || id.toLowerCase().startsWith(sought)) return true
+    const held = texts.map((text) => ` ${String(text ?? '').toLowerCase()}`).join('\n')
+    return held.includes(sought) || words.every((word) => held.includes(word))
+  }
+}

@@ -3,7 +3,7 @@ import { accepted, bodyOf, invalid, refused } from '../answers'
 import { alertsOf } from '../domain/alerts'
 import { caseOfReferral } from '../domain/cases'
 import { readTime } from '../times'
-import { isInPeriod, pageOf, type Query } from '../domain/pages'
+import { isInPeriod, pageOf, searchOf, type Query } from '../domain/pages'
 import { forReader } from '../domain/scope'
 import {
   referralOf,
@@ -85,18 +85,13 @@ function screeningDetail(database: Database, screening: ServerScreening) {
 /** Whether a screening passes every filter that the query sets. */
 function passes(database: Database, query: Query) {
   const { record_status, gender, symptoms_present, referral_created, sync_status, temp_min } = query
-  const sought = query.search?.trim().toLowerCase()
+  const isFound = searchOf(query)
   const changedSince = readTime(query.updated_after)
 
-  const isFound = (screening: ServerScreening, text: string) => {
+  const isSought = (screening: ServerScreening) => {
     const officer = officerOf(database, screening.captured_by_user_id)
     const { traveler_full_name, device_id, poe_code, gender, client_uuid } = screening
-    return (
-      client_uuid.toLowerCase().startsWith(text) ||
-      [traveler_full_name, officer?.full_name, device_id, poe_code, gender].some((value) =>
-        value?.toLowerCase().includes(text),
-      )
-    )
+    return isFound(client_uuid, [traveler_full_name, officer?.full_name, device_id, poe_code, gender])
   }
 
   return (screening: ServerScreening): boolean =>
@@ -109,7 +104,7 @@ function passes(database: Database, query: Query) {
     (!sync_status || sync_status === 'SYNCED') &&
     (!temp_min || (screeningCelsius(screening) ?? -Infinity) >= Number(temp_min)) &&
     (!changedSince || screening.updated_at >= changedSince) &&
-    (!sought || isFound(screening, sought))
+    isSought(screening)
 }
 
 /** The register of screenings. */

@@ -2,7 +2,7 @@ import { accountsOf } from '../accounts'
 import { accepted, refused } from '../answers'
 import { alertsOf } from '../domain/alerts'
 import { casesOf, LIST_NAMES, type ServerCase } from '../domain/cases'
-import { isInPeriod, pageOf, type Query } from '../domain/pages'
+import { isInPeriod, pageOf, searchOf, type Query } from '../domain/pages'
 import { forReader } from '../domain/scope'
 import { referralsOf, screeningsOf } from '../domain/screenings'
 import type { Resource } from '../resource'
@@ -83,12 +83,11 @@ export function caseDetail(database: Database, held: ServerCase) {
 /** Whether a case passes every filter that the query sets. */
 function passes(database: Database, query: Query) {
   const { case_status, risk_level, syndrome, final_disposition, sync_status } = query
-  const sought = query.search?.trim().toLowerCase()
+  const isFound = searchOf(query)
   const changedSince = readTime(query.updated_after)
 
-  const isFound = (held: ServerCase, text: string) =>
-    held.client_uuid.toLowerCase().startsWith(text) ||
-    [
+  const isSought = (held: ServerCase) =>
+    isFound(held.client_uuid, [
       held.traveler_full_name,
       accountsOf(database).get(held.opened_by_user_id ?? 0)?.full_name,
       held.syndrome_classification,
@@ -97,7 +96,7 @@ function passes(database: Database, query: Query) {
       held.poe_code,
       held.case_status,
       held.traveler_nationality_country_code,
-    ].some((value) => value?.toLowerCase().includes(text))
+    ])
 
   return (held: ServerCase): boolean =>
     isInPeriod(held.opened_at, query) &&
@@ -107,7 +106,7 @@ function passes(database: Database, query: Query) {
     (!final_disposition || held.final_disposition === final_disposition) &&
     (!sync_status || sync_status === 'SYNCED') &&
     (!changedSince || held.updated_at >= changedSince) &&
-    (!sought || isFound(held, sought))
+    isSought(held)
 }
 
 /** The register of cases. */

@@ -50,3 +50,6 @@ export function localDay(date: Date): string {
   const pad = (part: number) => String(part).padStart(2, '0')
   return `${date.getFullYear()}-${pad(date.getMonth() + 1)}-${pad(date.getDate())}`
 }
+
+/** Whether a date field's text is meant: while a year is typed, its first digits make "0002-05-30". */
+export const isWholeDay = (text: string): boolean => text === '' || text >= '1000'

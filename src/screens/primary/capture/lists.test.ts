@@ -93,6 +93,23 @@ describe('the list of records', () => {
     const second = await readRecordsPage(POE, { ...all, days }, 1)
     expect(second).toMatchObject({ total: 51, records: [{ client_uuid: 'page-0' }] })
   })
+
+  it('reads on from where the last page ended, though travellers arrive meanwhile', async () => {
+    const days = ['2026-01-02', '2026-01-02'] as const
+    const record = (at: number, second: number) =>
+      screening(`on-${at}`, { captured_at: `2026-01-02 10:00:${String(second).padStart(2, '0')}` })
+    // Three a second, so that a page ends within one.
+    const many = Array.from({ length: 130 }, (_, at) => record(at, Math.floor(at / 3)))
+    await dbPutBatch(STORES.PRIMARY_SCREENINGS, many)
+    const shown = []
+    for (const page of [0, 1, 2]) {
+      shown.push(...(await readRecordsPage(POE, { ...all, days }, page)).records)
+      await dbPut(STORES.PRIMARY_SCREENINGS, record(500 + page, 59))
+    }
+    expect(shown.map(({ client_uuid }) => client_uuid).sort()).toEqual(
+      many.map(({ client_uuid }) => client_uuid).sort(),
+    )
+  })
 })
 
 it('puts urgent referrals first and finds their travellers, by whichever id they name', async () => {

@@ -30,23 +30,58 @@ const passes = (screening: PrimaryScreening, poe: string, filter: RecordsFilter)
   (filter.sync === 'ALL' || screening.sync_status === filter.sync) &&
   (filter.direction === 'ALL' || screening.traveler_direction === filter.direction)
 
-/** One page of a point of entry's screenings, the latest first, and how many there are in all. */
-export async function readRecordsPage(
-  poe: string,
-  filter: RecordsFilter,
-  page: number,
-): Promise<RecordsPage> {
-  const first = page * RECORDS_PER_PAGE
+/** Where a page begins: at this capture time, after those of the same second that earlier pages show. */
+interface PageStart {
+  captured: string
+  shownBefore: number
+}
+
+/** What the last look at a whole list found: pages after the first read on from there. */
+let looked: { at: string; total: number; starts: PageStart[] } | null = null
+
+const lookedAt = (poe: string, filter: RecordsFilter) => JSON.stringify([poe, filter])
+
+/** The first page, and where all others begin. */
+async function readWhole(poe: string, filter: RecordsFilter): Promise<RecordsPage> {
+  const starts: PageStart[] = []
   let total = 0
+  let second = { captured: '', count: 0 }
   const records = await dbWalkIndex(STORES.PRIMARY_SCREENINGS, {
     index: 'captured_at',
     range: filter.days && daysRange(...filter.days),
     direction: 'prev',
     accept(screening) {
       if (!passes(screening, poe, filter)) return false
+      const captured = screening.captured_at
+      if (captured !== second.captured) second = { captured, count: 0 }
+      if (total % RECORDS_PER_PAGE === 0) starts.push({ captured, shownBefore: second.count })
+      second.count += 1
       total += 1
-      return total > first && total <= first + RECORDS_PER_PAGE
+      return total <= RECORDS_PER_PAGE
     },
+  })
+  looked = { at: lookedAt(poe, filter), total, starts }
+  return { total, records }
+}
+
+/** One page of a point of entry's screenings, the latest first, and how many there are in all. */
+export async function readRecordsPage(
+  poe: string,
+  filter: RecordsFilter,
+  page: number,
+): Promise<RecordsPage> {
+  if (page === 0) return readWhole(poe, filter)
+  if (looked?.at !== lookedAt(poe, filter)) await readWhole(poe, filter)
+  const { total, starts } = looked!
+  const start = starts[page]
+  if (!start) return { total, records: [] }
+  let toSkip = start.shownBefore
+  const records = await dbWalkIndex(STORES.PRIMARY_SCREENINGS, {
+    index: 'captured_at',
+    range: IDBKeyRange.bound(filter.days?.[0] ?? '', start.captured),
+    direction: 'prev',
+    limit: RECORDS_PER_PAGE,
+    accept: (screening) => passes(screening, poe, filter) && --toSkip < 0,
   })
   return { total, records }
 }
