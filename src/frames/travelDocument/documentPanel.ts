@@ -4,8 +4,6 @@ import { readText, writeText } from '@/core/storage'
 import { hapticSuccess } from '@/plugins/haptics'
 import type { ProgressDetails, ProgressEvent } from '@/services/passportScan/progress'
 import { parseTravelDocument, type ParsedTravelDocument } from '@/services/travelDocument/parseTravelDocument'
-import type { CaptureForm } from './captureForm'
-import { applyScannedDocument } from './scannedDocument'
 
 const GUIDE_KEY = 'pp_guide_collapsed_v1'
 const FEATURE = 'Passport Scanner'
@@ -38,8 +36,11 @@ function progressText(
   }
 }
 
-/** Reads a traveller's document by camera, photo or pasted text, and fills the capture form from it. */
-export function createDocumentPanel(form: CaptureForm) {
+/**
+ * Reads a traveller's document by camera, photo or pasted text. `apply` fills a form from it, and says false
+ * when there was nothing left to fill.
+ */
+export function createDocumentPanel(apply: (found: ParsedTravelDocument) => unknown) {
   const panel = reactive({
     open: false,
     mode: 'menu' as 'menu' | 'paste' | 'result',
@@ -128,8 +129,7 @@ export function createDocumentPanel(form: CaptureForm) {
 
   function applyResult(): void {
     if (!panel.result) return
-    applyScannedDocument(form, panel.result)
-    hapticSuccess()
+    if (apply(panel.result) !== false) hapticSuccess()
     panel.status = ''
     closeDocumentPanel()
   }

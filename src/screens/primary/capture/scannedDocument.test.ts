@@ -1,14 +1,14 @@
 // @vitest-environment happy-dom
 import { describe, expect, it } from 'vitest'
+import { createDocumentPanel } from '@/frames/travelDocument/documentPanel'
 import { createCaptureForm } from './captureForm'
-import { createDocumentPanel } from './documentPanel'
-import { ageFromBirthDate } from './scannedDocument'
+import { ageFromBirthDate, applyScannedDocument } from './scannedDocument'
 
 const PASSPORT = 'P<FRAERIKSSON<<ANNA<MARIA<<<<<<<<<<<<<<<<<<<\nL898902C36FRA7408122F1204159ZE184226B<<<<<10'
 
 function start() {
   const form = createCaptureForm()
-  const documents = createDocumentPanel(form)
+  const documents = createDocumentPanel((found) => applyScannedDocument(form, found))
   const paste = (text: string) => {
     documents.panel.pasted = text
     documents.parsePastedDocument()
