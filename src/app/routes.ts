@@ -50,7 +50,9 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/my-cases', 'MyCases', planned('My Cases')),
   named('/admin/aggregated-templates', 'AggregatedTemplateAdmin', planned('Template Settings')),
   named('/admin/aggregated-wizard', 'AggregatedWizard', planned('Create Report Template')),
-  named('/admin/poe-contacts', 'PoeContactsAdmin', planned('Notification Contacts')),
+  named('/admin/poe-contacts', 'PoeContactsAdmin', {
+    component: () => import('@/screens/alerts/contacts/PoeContactsAdmin.vue'),
+  }),
   named('/aggregated-data', 'AggregatedHub', planned('Reports')),
   named('/aggregated-data/history', 'AggregatedHistory', planned('Submission History')),
   named('/aggregated-data/new/:templateId', 'AggregatedDataNew', planned('New Report')),

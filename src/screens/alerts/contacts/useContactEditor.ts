@@ -1,0 +1,107 @@
+import { computed, ref, shallowRef, watch } from 'vue'
+import { readSignedInUser } from '@/access/session'
+import type { PoeContact } from '@/db/poeContactRecord'
+import {
+  defaultLevel,
+  emptyContactForm,
+  escalationTargets,
+  formOf,
+  prefillFromSystemUser,
+  type ContactForm,
+  type SystemUser,
+} from './contactForm'
+import type { ContactFilters } from './contactFilters'
+import { deploymentCountry, poesInForce, regionOfDistricts, regionOfPlace } from './placement'
+import { useSystemUsers, type Outcome, type useContacts } from './useContacts'
+
+type Contacts = ReturnType<typeof useContacts>
+
+/** The form for one contact, new or known. Each opening starts it afresh. */
+export function useContactEditor({ contacts, figures, saveContact }: Contacts, filters: ContactFilters) {
+  const isOpen = ref(false)
+  const isSaving = ref(false)
+  const form = ref<ContactForm>(emptyContactForm())
+  const fault = shallowRef<Outcome | null>(null)
+  const poes = shallowRef(poesInForce())
+  const systemUsers = useSystemUsers()
+  watch(form, () => (fault.value = null), { deep: true })
+
+  const targets = computed(() => escalationTargets(contacts.value, form.value))
+
+  const loadCandidates = () => systemUsers.loadSystemUsers(form.value.district_code, form.value.poe_code)
+
+  function open(filled: ContactForm): void {
+    poes.value = poesInForce()
+    form.value = filled
+    fault.value = null
+    systemUsers.forget()
+    isOpen.value = true
+  }
+
+  function openNewContact(): void {
+    const user = readSignedInUser()
+    const { country_label, managed_districts } = figures.value
+    const bundle = poesInForce()
+    const country = country_label || deploymentCountry(bundle)
+    const district = user.district_code || filters.district
+    // Without a district the country's first region would stand for every province's officer.
+    const byManaged = user.role_key === 'PHEOC_OFFICER' && !district
+    const region =
+      (byManaged && regionOfDistricts(bundle, country, managed_districts)) ||
+      regionOfPlace(bundle, country, district)
+    open({
+      ...emptyContactForm(),
+      level: defaultLevel(user),
+      country_code: country,
+      province_code: region,
+      district_code: district,
+      poe_code: user.poe_code || filters.poe,
+    })
+    void loadCandidates()
+  }
+
+  function openEditContact(contact: PoeContact): void {
+    const filled = formOf(contact)
+    open({
+      ...filled,
+      province_code: regionOfPlace(poesInForce(), filled.country_code, filled.district_code),
+    })
+  }
+
+  const takeCandidate = (candidate: SystemUser) =>
+    prefillFromSystemUser(form.value, candidate, readSignedInUser())
+
+  /** The report of a save; a failure is kept beside the form, which stays as it is. */
+  async function save(): Promise<Outcome | null> {
+    if (isSaving.value) return null
+    fault.value = null
+    isSaving.value = true
+    const saved = form.value
+    const outcome = await saveContact(saved)
+    isSaving.value = false
+    // The officer may have gone on to another contact meanwhile.
+    if (form.value === saved) {
+      if (outcome.done) isOpen.value = false
+      else fault.value = outcome
+    }
+    return outcome
+  }
+
+  return {
+    isOpen,
+    isSaving,
+    form,
+    fault,
+    poes,
+    targets,
+    candidates: systemUsers.candidates,
+    isLoadingCandidates: systemUsers.isLoading,
+    loadCandidates,
+    takeCandidate,
+    openNewContact,
+    openEditContact,
+    save,
+  }
+}
+
+export type ContactEditorState = ReturnType<typeof useContactEditor>

@@ -1,0 +1,84 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { startServer, type RunningServer } from '@server/app'
+import { emptyContactForm, formOf } from './contactForm'
+import { useContacts, useSystemUsers } from './useContacts'
+
+const dataDir = mkdtempSync(join(tmpdir(), 'contacts-'))
+let server: RunningServer
+let signedIn: object
+
+const SUPERVISOR = { id: 3, role_key: 'DISTRICT_SUPERVISOR', district_code: 'Orvane City' }
+const POE_ADMIN = { id: 4, role_key: 'POE_ADMIN', poe_code: 'QL-ORVANECI-001' }
+
+beforeAll(async () => {
+  server = await startServer({ dataDir, testControls: true })
+  vi.stubGlobal('SERVER_URL', `${server.address}/api`)
+  vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify(signedIn) })
+})
+afterAll(async () => {
+  await server.close()
+  rmSync(dataDir, { recursive: true })
+})
+
+it('keeps the contacts of a point of entry with whoever answers for it', async () => {
+  signedIn = SUPERVISOR
+  const store = useContacts()
+  const first = {
+    ...emptyContactForm(),
+    country_code: 'QL',
+    district_code: 'Orvane City',
+    poe_code: 'QL-ORVANECI-001',
+    full_name: 'Grace Moyo',
+    email: 'district_supervisor@example.org',
+  }
+  expect(await store.saveContact(first)).toEqual({ done: true, message: 'Saved' })
+  const [contact] = store.contacts.value
+  expect(contact).toMatchObject({ full_name: 'Grace Moyo', can_edit_by_me: true, is_active: 1 })
+
+  expect(await store.setContactActive(contact!, false)).toEqual({ done: true, message: 'Deactivated' })
+  expect(store.contacts.value[0]!.is_active).toBe(0)
+  expect(await store.saveContact({ ...formOf(contact!), phone: '123' })).toMatchObject({ done: true })
+  expect(store.contacts.value).toMatchObject([{ phone: '123', is_active: 1 }])
+
+  const accounts = useSystemUsers()
+  await accounts.loadSystemUsers('Orvane City', 'QL-ORVANECI-001')
+  expect(accounts.candidates.value.filter((each) => each.already_added)).toMatchObject([
+    { role_key: 'DISTRICT_SUPERVISOR' },
+  ])
+
+  // The next officer with this phone sees the contact, but it is not hers to remove.
+  signedIn = POE_ADMIN
+  await store.loadContacts()
+  expect(store.contacts.value).toMatchObject([{ can_edit_by_me: false }])
+  expect(await store.deleteContact(contact!)).toEqual({
+    done: false,
+    message: 'This contact is outside your admin scope.',
+  })
+  expect(store.contacts.value).toHaveLength(1)
+
+  signedIn = SUPERVISOR
+  expect(await store.deleteContact(contact!)).toMatchObject({ done: true })
+  expect(store.figures.value.total).toBe(0)
+  await store.loadContacts()
+  expect(store.contacts.value).toEqual([])
+})
+
+it('shows the newest list, however late an older answer comes', async () => {
+  signedIn = SUPERVISOR
+  const store = useContacts()
+  server.controls!.disturb({
+    path: '/poe-contacts',
+    delayMs: 80,
+    status: 200,
+    body: { success: true, data: [{ id: 9 }] },
+  })
+  const older = store.loadContacts()
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  await store.loadContacts()
+  await older
+  expect(store.contacts.value).toEqual([])
+  expect(store.isLoading.value).toBe(false)
+})

@@ -1,0 +1,152 @@
+import { ref, shallowRef } from 'vue'
+import { readSignedInUser } from '@/access/session'
+import { requestJson } from '@/core/http'
+import { isFlagSet } from '@/core/text'
+import type { PoeContact } from '@/db/poeContactRecord'
+import { buildPoeContactBody } from '@/records/poeContact'
+import { userApiFailure, userApiRequest } from '@/services/userApi'
+import { contactOf, firstFault, type ContactForm, type SystemUser } from './contactForm'
+
+export type ListedContact = PoeContact & {
+  id: number
+  /** The server lets the signed-in user change it. */
+  can_edit_by_me?: unknown
+}
+
+interface ContactFigures {
+  total: number
+  editable_here: number
+  by_level: Readonly<Record<string, number>>
+  /** As the points of entry write it. */
+  country_label: string
+  /** In small letters. */
+  managed_districts: ReadonlySet<string>
+}
+
+/** What became of an operation, in words for the officer. */
+export interface Outcome {
+  done: boolean
+  message: string
+  /** The form's field that has to be seen to. */
+  field?: keyof ContactForm
+}
+
+const record = (value: unknown): Record<string, unknown> =>
+  value !== null && typeof value === 'object' ? (value as Record<string, unknown>) : {}
+
+function figuresOf(contacts: readonly ListedContact[], meta: Record<string, unknown>): ContactFigures {
+  const { country_label, managed_districts } = record(meta.your_scope)
+  const districts = Array.isArray(managed_districts) ? managed_districts : []
+  return {
+    total: Number(meta.total) || contacts.length,
+    editable_here: Number(
+      meta.editable_here ?? contacts.filter((contact) => isFlagSet(contact.can_edit_by_me)).length,
+    ),
+    by_level: record(meta.by_level) as Record<string, number>,
+    country_label: typeof country_label === 'string' ? country_label : '',
+    managed_districts: new Set(districts.map((name) => String(name).toLowerCase())),
+  }
+}
+
+/** The contacts as the server holds them. Nothing stays on the device, and nothing waits to be sent. */
+export function useContacts() {
+  const contacts = shallowRef<readonly ListedContact[]>([])
+  const figures = shallowRef(figuresOf([], {}))
+  /** From the start: the screen loads as soon as it is entered. */
+  const isLoading = ref(true)
+  /** Why the last load brought nothing; what was shown before stays. */
+  const loadFailure = ref('')
+  let latestLoad = 0
+
+  /** Null when the list is there, or another load has taken over. */
+  async function loadContacts(): Promise<Outcome | null> {
+    const load = ++latestLoad
+    isLoading.value = true
+    const answer = await userApiRequest<ListedContact[]>('/poe-contacts')
+    if (load !== latestLoad) return null
+    isLoading.value = false
+    const failure = userApiFailure(answer, 'Failed to load contacts')
+    loadFailure.value = failure ?? ''
+    if (failure) return { done: false, message: failure }
+    const listed = answer?.body?.data
+    contacts.value = Array.isArray(listed) ? listed : []
+    figures.value = figuresOf(contacts.value, answer?.body?.meta ?? {})
+    return null
+  }
+
+  async function saveContact(form: ContactForm): Promise<Outcome> {
+    const user = readSignedInUser()
+    const fault = firstFault(form, user)
+    if (fault) return { done: false, ...fault }
+    const answer = await userApiRequest(form.id ? `/poe-contacts/${form.id}` : '/poe-contacts', {
+      method: form.id ? 'PATCH' : 'POST',
+      body: buildPoeContactBody(contactOf(form), user.id),
+    })
+    const failure = userApiFailure(answer, 'Save failed')
+    if (failure) return { done: false, message: failure }
+    await loadContacts()
+    return { done: true, message: 'Saved' }
+  }
+
+  async function setContactActive({ id }: ListedContact, active: boolean): Promise<Outcome> {
+    const answer = await userApiRequest(`/poe-contacts/${id}`, {
+      method: 'PATCH',
+      body: { is_active: active },
+    })
+    const failure = userApiFailure(answer, 'Toggle failed')
+    if (failure) return { done: false, message: failure }
+    contacts.value = contacts.value.map((each) =>
+      each.id === id ? { ...each, is_active: active ? 1 : 0 } : each,
+    )
+    return { done: true, message: active ? 'Activated' : 'Deactivated' }
+  }
+
+  async function deleteContact({ id }: ListedContact): Promise<Outcome> {
+    const answer = await userApiRequest(`/poe-contacts/${id}`, { method: 'DELETE', body: {} })
+    const failure = userApiFailure(answer, 'Delete failed')
+    if (failure) return { done: false, message: failure }
+    contacts.value = contacts.value.filter((each) => each.id !== id)
+    figures.value = { ...figures.value, total: Math.max(0, figures.value.total - 1) }
+    return { done: true, message: 'Contact removed from alert routing.' }
+  }
+
+  return {
+    contacts,
+    figures,
+    isLoading,
+    loadFailure,
+    loadContacts,
+    saveContact,
+    setContactActive,
+    deleteContact,
+  }
+}
+
+/** The accounts at a place, offered as contacts. Without an answer there are none, and nobody is told. */
+export function useSystemUsers() {
+  const candidates = shallowRef<readonly SystemUser[]>([])
+  const isLoading = ref(false)
+  let latest = 0
+
+  function forget(): void {
+    latest += 1
+    candidates.value = []
+    isLoading.value = false
+  }
+
+  async function loadSystemUsers(district: string, poe: string): Promise<void> {
+    forget()
+    if (!district && !poe) return
+    const load = latest
+    isLoading.value = true
+    const answer = await requestJson<{ users?: SystemUser[] }>('/poe-contacts/system-users', {
+      query: { user_id: readSignedInUser().id, district_code: district, poe_code: poe },
+    })
+    if (load !== latest) return
+    isLoading.value = false
+    const users = answer.ok ? answer.body?.data?.users : []
+    candidates.value = Array.isArray(users) ? users : []
+  }
+
+  return { candidates, isLoading, loadSystemUsers, forget }
+}
