@@ -35,6 +35,14 @@ describe('travellers as they come', () => {
     expect(amongThree / cases).toBeGreaterThanOrEqual(0.95)
     expect(falseAlarms(DISEASES)).toEqual([])
   })
+
+  it('keeps the national alarm for breathlessness with fever after a stay in hospital', () => {
+    const ill = analyse(['fever', 'cough', 'shortness_of_breath'], {
+      exposures: ['healthcare_exposure', 'affected_healthcare_facility_exposure', 'close_contact_case'],
+      vitals: { temperature_c: 38.6 },
+    })
+    expect(ill.ihr_risk).toMatchObject({ risk_level: 'CRITICAL', routing_level: 'NATIONAL' })
+  })
 })
 
 describe('the non-case verdict', () => {
