@@ -57,7 +57,7 @@ async function whenRouterReady(): Promise<void> {
   // Not on the way to the first screen, but there before anyone needs it, online or not.
   Promise.all([import('./intelligence/diseases'), import('./screens/diseases/DiseaseInteligence.vue')])
     .then(([{ logKnowledgeLoaded }]) => logKnowledgeLoaded())
-    .catch((error: unknown) => console.debug('[Diseases] load failed:', messageOf(error)))
+    .catch((error: unknown) => console.warn('[Diseases] load failed:', messageOf(error)))
 
   router.afterEach(() => {
     try {

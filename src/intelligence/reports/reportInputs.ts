@@ -26,12 +26,23 @@ export interface ReportedResult {
   readonly input_summary?: Partial<InputSummary>
 }
 
+/** Stored results of older versions lack some of a candidate's lists. */
+const completeCandidate = (candidate: DiagnosisCandidate): DiagnosisCandidate => ({
+  ...candidate,
+  matched_hallmarks: candidate.matched_hallmarks ?? [],
+  matched_symptoms: candidate.matched_symptoms ?? [],
+  matched_exposures: candidate.matched_exposures ?? [],
+  key_distinguishers: candidate.key_distinguishers ?? [],
+  recommended_tests: candidate.recommended_tests ?? [],
+  immediate_actions: candidate.immediate_actions ?? [],
+})
+
 export const completeResult = (
   result: ReportedResult | EnhancedScoreResult | null | undefined,
 ): Required<ReportedResult> => ({
   is_non_case: result?.is_non_case === true,
-  top_diagnoses: result?.top_diagnoses ?? [],
-  all_reportable: result?.all_reportable ?? [],
+  top_diagnoses: (result?.top_diagnoses ?? []).map(completeCandidate),
+  all_reportable: (result?.all_reportable ?? []).map(completeCandidate),
   overrides_fired: result?.overrides_fired ?? [],
   global_flags: result?.global_flags ?? [],
   outbreak_context_used: result?.outbreak_context_used ?? [],

@@ -27,7 +27,7 @@ function judgeScore(top: DiagnosisCandidate | undefined): Judgement {
     }
   return {
     verdict: 'CRITICAL_EMERGENCY',
-    headline: `HIGH-CONFIDENCE signal for ${name} (${top.confidence_band.toUpperCase()} band, score ${top.final_score}/100). IHR emergency protocol activated.`,
+    headline: `HIGH-CONFIDENCE signal for ${name} (${(top.confidence_band ?? 'low').toUpperCase()} band, score ${top.final_score}/100). IHR emergency protocol activated.`,
     risk_color: '#B71C1C',
   }
 }

@@ -23,14 +23,14 @@ export function auditCase(
   context: IntelligenceReportContext,
 ): AuditedCase {
   const result = completeResult(given)
-  const { risk_level = 'LOW', routing_level = 'DISTRICT' } = result.ihr_risk
+  const { risk_level, routing_level } = result.ihr_risk
   return {
     diseases,
     result,
     context,
     top: result.top_diagnoses[0],
-    alertLevel: result.is_non_case ? 'NON_CASE' : risk_level,
-    routing: routing_level,
+    alertLevel: result.is_non_case ? 'NON_CASE' : (risk_level ?? 'LOW'),
+    routing: routing_level ?? 'DISTRICT',
     poe: [context.poe_code, context.district_code].filter(Boolean).join(', ') || 'Point of Entry',
   }
 }

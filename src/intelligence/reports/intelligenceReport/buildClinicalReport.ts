@@ -74,7 +74,7 @@ function summarise({ result, top, alertLevel, routing }: AuditedCase): Intellige
     }
   return {
     headline: top
-      ? `${top.name} [${top.confidence_band} confidence, score ${top.final_score}/100]`
+      ? `${top.name} [${top.confidence_band ?? 'low'} confidence, score ${top.final_score}/100]`
       : 'Insufficient data',
     top_diagnosis: top?.disease_id ?? null,
     confidence: top?.confidence_band ?? null,

@@ -1,8 +1,7 @@
-import type { SyndromeCode } from '../../engine/types'
 import type { SectionBuilder } from './auditedCase'
 import { codeLabels } from './reportText'
 
-const REFERENCES: Record<SyndromeCode, string> = {
+const REFERENCES: Partial<Record<string, string>> = {
   VHF: 'WHO AFRO IDSR 2021 §3.2 — Viral Haemorrhagic Fever Syndrome',
   MENINGITIS: 'WHO AFRO IDSR 2021 §3.8 — Acute Meningitis Syndrome',
   NEUROLOGICAL: 'WHO AFRO IDSR 2021 §3.9 — Neurological Syndrome',
@@ -27,7 +26,7 @@ export const syndromeClassification: SectionBuilder = ({ result }) => {
     bullets: [
       `Detected WHO Syndrome: ${syndrome ?? 'N/A'}`,
       `Classification Confidence: ${confidence || 'N/A'}`,
-      `WHO Reference: ${syndrome ? REFERENCES[syndrome] : 'General WHO case definition framework'}`,
+      `WHO Reference: ${REFERENCES[syndrome ?? ''] ?? 'General WHO case definition framework'}`,
       `Clinical Reasoning: ${reasoning || 'N/A'}`,
       `Symptoms that met WHO criteria: ${codeLabels(who_criteria_met) || 'N/A'}`,
       ...(syndrome && syndrome !== 'OTHER' && syndrome !== 'NONE'
