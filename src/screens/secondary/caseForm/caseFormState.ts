@@ -13,6 +13,7 @@ import type {
 } from '@/db/recordTypes'
 import type { ClinicalContext, EnhancedScoreResult } from '@/intelligence/engine/types'
 import type { DiseaseDetail } from './diseaseDetail'
+import type { ProfileFaults } from './profileChecks'
 
 /** Everything that the case form holds. The screens edit it; the operations read and write it. */
 
@@ -115,13 +116,6 @@ export interface OfficerOverride {
   noticeSent: boolean
 }
 
-export interface ProfileErrors {
-  traveler_full_name: string
-  traveler_gender: string
-  traveler_age_or_dob: string
-  traveler_nationality_country_code: string
-}
-
 export type PhaseState = null | 'ok' | 'fail' | 'skip'
 
 /** How the form's own upload went, for the administrators' panel. */
@@ -156,12 +150,8 @@ const emptyCase = () => ({
   caseUuid: null as string | null,
 
   profile: emptyProfile(),
-  profileErrors: {
-    traveler_full_name: '',
-    traveler_gender: '',
-    traveler_age_or_dob: '',
-    traveler_nationality_country_code: '',
-  } as ProfileErrors,
+  /** What the last attempt to go on found missing. */
+  profileErrors: {} as ProfileFaults,
   /** What was written out beside the purpose "Other". */
   otherPurpose: '',
   airlineChoice: '',

@@ -8,7 +8,7 @@ import { holdCase } from './caseUpload'
 import { defaultDestinationDistrict } from './destination'
 import { forgetDraftName, takeDraft } from './formDraft'
 import { activeOfficer, SESSION_EXPIRED } from './officer'
-import { validateIdentity, validateJourney } from './profileChecks'
+import { profileFaults } from './profileChecks'
 import { profileToCase, temperatureToCase } from './profileFields'
 import { ensureSymptomRows, buildSymptomRecords } from './symptomRows'
 
@@ -127,15 +127,8 @@ export function createStepSaves(
   }
 
   function noteProfileErrors(): boolean {
-    const identity = validateIdentity(state.profile)
-    const about = (word: string) => identity.find((message) => message.includes(word)) ?? ''
-    state.profileErrors = {
-      traveler_full_name: about('name'),
-      traveler_gender: about('gender'),
-      traveler_age_or_dob: about('Age'),
-      traveler_nationality_country_code: about('Nationality'),
-    }
-    return identity.length + validateJourney(state.profile).length > 0
+    state.profileErrors = profileFaults(state.profile)
+    return Object.keys(state.profileErrors).length > 0
   }
 
   const saveStep1AndNext = () =>
