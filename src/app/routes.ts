@@ -38,7 +38,9 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   }),
   named('/primary-screening/report', 'PrimaryScreeningReport', planned('Primary Screening Report')),
   named('/secondary-screening/report', 'SecondaryScreeningReport', planned('Secondary Screening Report')),
-  named('/NotificationsCenter', 'NotificationsCenter', planned('Secondary Screening')),
+  named('/NotificationsCenter', 'NotificationsCenter', {
+    component: () => import('@/screens/referrals/queue/NotificationsCenter.vue'),
+  }),
   named('/secondary-screening/records', 'SecondaryRecords', planned('Secondary Case Records')),
   named('/contact-tracing/:secondaryUuid?', 'ContactTracingCapture', planned('Contact Tracing')),
   named('/secondary-screening/:notificationId', 'SecondaryScreening', planned('Secondary Case')),

@@ -1,0 +1,181 @@
+import { readSignedInUser } from '@/access/session'
+import { isInUserScope } from '@/access/scope'
+import { messageOf } from '@/core/errors'
+import { inTransaction } from '@/db/operations'
+import type { DeletedReason, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
+import { nextVersion, versionOf } from '@/db/recordVersion'
+import { STORES, type StoreName } from '@/db/schema'
+import { casesOfReferral } from '@/records/casesOfReferral'
+import { serverNow } from '@/sync/serverTime'
+import { CASE_ROW_STORES } from '@/sync/stores/caseState'
+import { countryOf, deviceScope, sameCountry } from './queueScope'
+import type { ReferralItem } from './serverReferrals'
+import { findReferrals, summaryOf, type ReferralSummary } from './storedReferrals'
+
+/* What hides referrals that should not be listed, and brings back those that should. Nothing is erased. */
+
+const STORE = STORES.NOTIFICATIONS
+/** Few enough that a capture or a case's save never waits for long. */
+const CHANGED_AT_ONCE = 100
+
+interface Hideable {
+  deleted_at?: string | null
+  deleted_reason?: DeletedReason | null
+}
+const hidden = <T extends Hideable>(record: T, deleted_reason: DeletedReason): T => ({
+  ...record,
+  deleted_at: serverNow(),
+  deleted_reason,
+  updated_at: serverNow(),
+})
+const restored = <T extends Hideable>(record: T): T => ({
+  ...record,
+  deleted_at: null,
+  deleted_reason: null,
+  updated_at: serverNow(),
+})
+
+type Test = (summary: ReferralSummary) => boolean
+
+/** Changes the found referrals, if they still pass the test when their turn comes. */
+async function changeReferrals(
+  found: readonly ReferralSummary[],
+  test: Test,
+  change: (stored: ReferralNotification) => ReferralNotification,
+): Promise<ReferralNotification[]> {
+  const changed: ReferralNotification[] = []
+  for (let at = 0; at < found.length; at += CHANGED_AT_ONCE) {
+    await inTransaction([STORE], 'clean-up aborted', async (transaction) => {
+      for (const { uuid } of found.slice(at, at + CHANGED_AT_ONCE)) {
+        const stored = await transaction.get(STORE, uuid)
+        if (!stored || !test(summaryOf(stored))) continue
+        transaction.put(STORE, change(stored))
+        changed.push(stored)
+      }
+    })
+  }
+  return changed
+}
+
+/** Changes a case and the rows of its lists together. */
+async function changeCase(
+  { client_uuid }: SecondaryCase,
+  test: (record: Hideable) => boolean,
+  change: <T extends Hideable>(record: T) => T,
+): Promise<void> {
+  const stores = [STORES.SECONDARY_SCREENINGS, ...CASE_ROW_STORES]
+  await inTransaction(stores, 'clean-up aborted', async (transaction) => {
+    const changeOne = async (store: StoreName, key: IDBValidKey) => {
+      const stored = (await transaction.get(store, key)) as Hideable | undefined
+      if (stored && test(stored)) transaction.put(store, change(stored))
+    }
+    await changeOne(STORES.SECONDARY_SCREENINGS, client_uuid)
+    for (const store of CASE_ROW_STORES)
+      for (const key of await transaction.keysByIndex(store, 'secondary_screening_id', client_uuid))
+        await changeOne(store, key)
+  })
+}
+
+/** The cases that were hidden with a referral come back with it. */
+export async function restoreCasesOf(referral: ReferralNotification): Promise<void> {
+  for (const each of await casesOfReferral(referral))
+    if (each.deleted_reason === 'STALE')
+      await changeCase(each, ({ deleted_reason }) => deleted_reason === 'STALE', restored)
+}
+
+async function swallowing(name: string, work: () => Promise<unknown>): Promise<void> {
+  try {
+    await work()
+  } catch (error) {
+    console.warn(`[NQ] ${name}`, messageOf(error))
+  }
+}
+
+/**
+ * Brings back the country's hidden referrals. What the server did not list last time stays hidden while it can
+ * be asked again (`alsoStale`), or it would show for a moment at every visit.
+ */
+export const repair = (alsoStale: boolean): Promise<void> =>
+  swallowing('repair', async () => {
+    const country = countryOf(readSignedInUser())
+    const mayReturn: Test = ({ isDeleted, reason, country_code }) =>
+      isDeleted &&
+      reason !== 'DUPLICATE' &&
+      reason !== 'DISMISSED' &&
+      (alsoStale || reason !== 'STALE') &&
+      sameCountry(country_code, country)
+    const returned = await changeReferrals(await findReferrals(mayReturn), mayReturn, restored)
+    for (const referral of returned) if (referral.deleted_reason === 'STALE') await restoreCasesOf(referral)
+  })
+
+export const purgeForeignCountryRecords = (): Promise<void> =>
+  swallowing('purgeForeignCountryRecords', async () => {
+    const country = countryOf(readSignedInUser())
+    const isForeign: Test = ({ isDeleted, country_code }) =>
+      !isDeleted && Boolean(country_code) && !sameCountry(country_code, country)
+    await changeReferrals(await findReferrals(isForeign), isForeign, (stored) => hidden(stored, 'FOREIGN'))
+  })
+
+const scoreOf = ({ points, version }: ReferralSummary) => 2 * points + version
+
+/** Of several referrals of one screening the one that tells most stays. */
+export const purgeGhostDuplicates = (): Promise<void> =>
+  swallowing('purgeGhostDuplicates', async () => {
+    const isTidied = deviceScope(readSignedInUser())
+    const takesPart: Test = (each) =>
+      each.isReferral && !each.isDeleted && each.traveller !== '' && isTidied(each)
+    const best = new Map<string, ReferralSummary>()
+    const ghosts: ReferralSummary[] = []
+    for (const each of await findReferrals(takesPart)) {
+      const held = best.get(each.traveller)
+      const isBetter = !held || scoreOf(each) > scoreOf(held)
+      if (isBetter) best.set(each.traveller, each)
+      if (held) ghosts.push(isBetter ? held : each)
+    }
+    await changeReferrals(ghosts, takesPart, (stored) => ({
+      ...hidden(stored, 'DUPLICATE'),
+      record_version: nextVersion(stored),
+    }))
+  })
+
+/** Whether the device holds work on a case that the server has not received. */
+const isUnsent = (held: SecondaryCase): boolean =>
+  held.sync_status !== 'SYNCED' || (held.last_synced_record_version ?? Infinity) < versionOf(held)
+
+/** Everything that the server listed for the officer, and when the asking began. */
+export interface Snapshot {
+  items: readonly ReferralItem[]
+  /** Milliseconds, by the earlier one of the two clocks. */
+  began: number
+}
+
+/**
+ * Hides the officer's referrals that the server no longer lists, with their cases. It speaks for this officer's
+ * area alone, knows nothing of what arrived while it answered, and never takes unsent work away.
+ */
+export const purgeStaleAgainstServer = ({ items, began }: Snapshot): Promise<void> =>
+  swallowing('purgeStaleAgainstServer', async () => {
+    const uuids = new Set(items.map(({ notification_uuid }) => notification_uuid))
+    const ids = new Set(items.map(({ notification_id }) => Number(notification_id)).filter(Boolean))
+    const user = readSignedInUser()
+    const isGone: Test = (each) =>
+      !each.isDeleted &&
+      each.sync !== 'UNSYNCED' &&
+      each.synced > 0 &&
+      each.synced < began &&
+      !uuids.has(each.uuid) &&
+      !ids.has(each.serverId) &&
+      isInUserScope(each, user)
+    for (const each of await findReferrals(isGone)) {
+      const cases = await casesOfReferral({ client_uuid: each.uuid, id: each.serverId || null })
+      if (cases.some(isUnsent)) continue
+      const [gone] = await changeReferrals([each], isGone, (stored) => hidden(stored, 'STALE'))
+      if (!gone) continue
+      for (const held of cases)
+        await changeCase(
+          held,
+          ({ deleted_at }) => !deleted_at,
+          (record) => hidden(record, 'STALE'),
+        )
+    }
+  })

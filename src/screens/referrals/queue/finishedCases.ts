@@ -1,0 +1,79 @@
+import { readSignedInUser } from '@/access/session'
+import { messageOf } from '@/core/errors'
+import { onStoreWrites } from '@/db/changes'
+import { dbGetMany, inTransaction } from '@/db/operations'
+import type { SecondaryCase } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
+import { casesOfReferral, namesOfReferral } from '@/records/casesOfReferral'
+import { isUpToDate } from '@/sync/recordState'
+import { serverNow } from '@/sync/serverTime'
+import { isFinished } from '@/sync/stores/caseState'
+import { findReferrals, type ReferralSummary } from './storedReferrals'
+
+const CASES = STORES.SECONDARY_SCREENINGS
+
+export const closingTimeOf = (held: Pick<SecondaryCase, 'dispositioned_at' | 'closed_at'>): string =>
+  held.dispositioned_at || held.closed_at || serverNow()
+
+/** Closes a referral because its case is finished. Nothing of it is left to send, so its version stays. */
+export const closeReferral = (clientUuid: string, closed_at: string): Promise<void> =>
+  inTransaction([STORES.NOTIFICATIONS], 'closing aborted', async (transaction) => {
+    const stored = await transaction.get(STORES.NOTIFICATIONS, clientUuid)
+    if (!stored || stored.status === 'CLOSED') return
+    transaction.put(STORES.NOTIFICATIONS, {
+      ...stored,
+      status: 'CLOSED',
+      closed_at,
+      updated_at: serverNow(),
+    })
+  })
+
+const isDone = (held: SecondaryCase | undefined): held is SecondaryCase =>
+  Boolean(held) && !held!.deleted_at && isFinished(held!) && isUpToDate(held!)
+
+/**
+ * Closes the referrals whose case is finished and has reached the server. All that wait are looked at once;
+ * after that only the cases that were written to since.
+ */
+export function followFinishedCases() {
+  const written = new Set<IDBValidKey>()
+  let isLookedThrough = false
+  const stop = onStoreWrites((writes) => {
+    for (const key of writes.get(CASES) ?? []) written.add(key)
+  })
+
+  async function finishedCaseOf({ uuid, serverId }: ReferralSummary): Promise<SecondaryCase | undefined> {
+    const cases = await casesOfReferral({ client_uuid: uuid, id: serverId })
+    return cases.find(({ deleted_at }) => !deleted_at)
+  }
+
+  async function reconcileStaleNotifications(): Promise<void> {
+    const { poe_code } = readSignedInUser()
+    if (!poe_code || (isLookedThrough && !written.size)) return
+    const keys = [...written]
+    written.clear()
+    try {
+      const waiting = await findReferrals(
+        (each) =>
+          !each.isDeleted && each.status !== 'CLOSED' && each.serverId > 0 && each.poe_code === poe_code,
+      )
+      const changed = isLookedThrough ? (await dbGetMany(CASES, keys)).filter(isDone) : []
+      const names = new Set(changed.map(({ notification_id }) => String(notification_id)))
+      const concerned = isLookedThrough
+        ? waiting.filter(({ uuid, serverId }) =>
+            namesOfReferral({ client_uuid: uuid, id: serverId }).some((name) => names.has(String(name))),
+          )
+        : waiting
+      for (const each of concerned) {
+        const held = await finishedCaseOf(each)
+        if (isDone(held)) await closeReferral(each.uuid, closingTimeOf(held))
+      }
+      isLookedThrough = true
+    } catch (error) {
+      for (const key of keys) written.add(key)
+      console.warn('[NQ] reconcileStaleNotifications', messageOf(error))
+    }
+  }
+
+  return { reconcileStaleNotifications, stop }
+}

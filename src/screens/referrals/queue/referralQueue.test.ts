@@ -1,0 +1,377 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { startServer, type RunningServer } from '@server/app'
+import { openCase, updateCase } from '@server/domain/cases'
+import { storeScreening, voidScreening } from '@server/domain/screenings'
+import { makeRecordEnvelope } from '@/db/envelope'
+import { dbAtomicWrite, dbDelete, dbGet, dbGetAll, dbPut, dbPutBatch } from '@/db/operations'
+import type { CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
+import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
+import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
+import { buildScreening, captureScreening } from '@/records/primaryScreening'
+import { getPendingCounts } from '@/sync/engine'
+import type { QueueRow } from './queueRow'
+import { createReferralActions } from './referralActions'
+import { createReferralQueue } from './referralQueue'
+import { mirrorRow } from './serverReferrals'
+
+const { notices } = vi.hoisted(() => ({ notices: [] as { traveler_label?: string }[] }))
+vi.mock('@/services/alertNotifier', () => ({
+  notifyReferralReceived: (notice: object) => void notices.push(notice),
+}))
+
+const officer = {
+  id: 6,
+  role_key: 'POE_SECONDARY',
+  country_code: 'QL',
+  district_code: 'Orvane City',
+  poe_code: 'QL-ORVANECI-001',
+}
+const NOON = Date.UTC(2026, 2, 10, 12)
+
+const kept = new Map<string, string>()
+const stops: (() => void)[] = []
+let signedIn: object = officer
+let online = true
+let dataDir: string
+let server: RunningServer
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: NOON })
+  dataDir = mkdtempSync(join(tmpdir(), 'queue-'))
+  server = await startServer({ dataDir, testControls: true })
+  signedIn = officer
+  online = true
+  kept.clear()
+  notices.length = 0
+  vi.stubGlobal('SERVER_URL', `${server.address}/api`)
+  vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify(signedIn) })
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => kept.set(key, text),
+    removeItem: (key: string) => kept.delete(key),
+  })
+  for (const store of STORE_NAMES)
+    for (const record of await dbGetAll(store))
+      await dbDelete(store, (record as Record<string, IDBValidKey>)[STORE_KEY_PATHS[store]]!)
+})
+afterEach(async () => {
+  for (const stop of stops.splice(0)) stop()
+  vi.useRealTimers()
+  await server.close()
+  rmSync(dataDir, { recursive: true })
+})
+
+const letMinutesPass = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000)
+const values = (name: string, temperature = '') =>
+  ({ direction: 'ENTRY', gender: 'FEMALE', temperature, symptomsPresent: true, signs: [], name }) as const
+
+/** Captured and sent by another device. */
+function referredElsewhere(name: string, temperature = '') {
+  const screening = buildScreening(officer, values(name, temperature))
+  return storeScreening(server.database, buildPrimaryScreeningPayload(screening))
+}
+
+/** What another device does with the case of a referral. */
+function caseElsewhere(referralId: number, ...statuses: string[]) {
+  const opened = openCase(server.database, {
+    client_uuid: crypto.randomUUID(),
+    notification_id: referralId,
+    opened_by_user_id: 6,
+  })!
+  let held = opened
+  for (const case_status of statuses) {
+    const outcome = updateCase(server.database, held, { case_status })
+    if ('stored' in outcome) held = outcome.stored
+  }
+  return held
+}
+
+function openQueue() {
+  const queue = createReferralQueue(() => online)
+  stops.push(queue.stop)
+  const names = () => queue.state.rows.map((row) => row.traveler_full_name)
+  const row = (name: string) => queue.state.rows.find((each) => each.traveler_full_name === name)!
+  return { ...queue, names, row }
+}
+
+const referral = (fields: Partial<ReferralNotification>): ReferralNotification => ({
+  ...mirrorRow({ notification_uuid: crypto.randomUUID(), notification_id: 900, country_code: 'QL' }),
+  primary_screening_id: crypto.randomUUID(),
+  synced_at: '2026-03-01 08:00:00',
+  ...fields,
+})
+
+const ownCase = (notification_id: string, fields: Partial<SecondaryCase> = {}): SecondaryCase =>
+  ({
+    ...makeRecordEnvelope(officer),
+    notification_id,
+    case_status: 'IN_PROGRESS',
+    sync_status: 'SYNCED',
+    last_synced_record_version: 1,
+    ...fields,
+  }) as SecondaryCase
+
+describe('the queue and the server', () => {
+  it('shows within one poll who was referred elsewhere, and tells of it once', async () => {
+    referredElsewhere('Ada Merrow')
+    const queue = openQueue()
+    await queue.loadReferralQueue()
+    letMinutesPass(1)
+    referredElsewhere('Bela Corrin', '39')
+    await queue.pullNow()
+    await queue.pullNow()
+    expect(queue.names()).toEqual(['Bela Corrin', 'Ada Merrow'])
+    expect(notices.map((notice) => notice.traveler_label)).toEqual(['Ada Merrow', 'Bela Corrin'])
+    expect(queue.state.counts).toMatchObject({ open: 2, critical: 1 })
+    // What was copied waits for nothing.
+    expect((await getPendingCounts()).map(({ pending }) => pending)).toEqual([0, 0, 0, 0, 0])
+  })
+
+  it('keeps a referral made here as one row, also while its case is open here, until a void closes it', async () => {
+    const { screening, referral: own } = await captureScreening(officer, values('Ida Norrell'))
+    await dbPut('notifications', { ...own!, status: 'IN_PROGRESS' })
+    const sent = storeScreening(server.database, buildPrimaryScreeningPayload(screening))
+    const queue = openQueue()
+    await queue.loadReferralQueue()
+    expect(queue.state.rows).toMatchObject([
+      {
+        notification_uuid: own!.client_uuid,
+        notification_id: sent.referral!.id,
+        notification_status: 'IN_PROGRESS',
+      },
+    ])
+    expect(notices).toEqual([])
+
+    letMinutesPass(1)
+    voidScreening(server.database, sent.screening, 'Entered twice')
+    await queue.pullNow()
+    expect(queue.state.rows).toMatchObject([{ notification_status: 'CLOSED', is_voided_primary: true }])
+    expect(await dbGetAll('notifications')).toHaveLength(1)
+  })
+
+  it('takes over a burst of changes that is larger than a page', async () => {
+    const queue = openQueue()
+    await queue.loadReferralQueue()
+    letMinutesPass(1)
+    for (let count = 0; count < 210; count += 1) referredElsewhere(`Traveller ${count}`)
+    await queue.pullNow()
+    expect(queue.state.counts?.open).toBe(210)
+  })
+
+  it('leaves everything as it is when the server fails, and after half an answer', async () => {
+    await dbPut('notifications', referral({ traveler_full_name: 'Known here', poe_code: officer.poe_code }))
+    for (let count = 0; count < 205; count += 1) referredElsewhere(`Traveller ${count}`)
+    for (const answer of [{ status: 500 }, { body: '<h1>Log in</h1>' }, { body: { success: false } }]) {
+      server.controls!.disturb({ path: '/referral-queue', ...answer })
+      const queue = openQueue()
+      await queue.loadReferralQueue()
+      expect(queue.names()).toEqual(['Known here'])
+      expect(queue.state.loading).toBe(false)
+    }
+    const queue = openQueue()
+    server.controls!.disturb({ path: '/referral-queue', status: 200, body: pageOne(), times: 1 })
+    server.controls!.disturb({ path: '/referral-queue', status: 500 })
+    await queue.loadReferralQueue()
+    expect(await dbGet('notifications', queue.row('Known here').notification_uuid)).toMatchObject({
+      deleted_at: null,
+    })
+  })
+
+  it('shows who waits before hundreds of old emergencies', async () => {
+    const old = Array.from({ length: 250 }, () =>
+      referral({ status: 'CLOSED', priority: 'CRITICAL', poe_code: officer.poe_code }),
+    )
+    await dbPutBatch('notifications', old)
+    await dbPut(
+      'notifications',
+      referral({
+        traveler_full_name: 'Waits',
+        poe_code: officer.poe_code,
+        created_at: '2026-01-01 08:00:00',
+      }),
+    )
+    online = false
+    const queue = openQueue()
+    await queue.loadReferralQueue()
+    expect(queue.names()[0]).toBe('Waits')
+    expect(queue.state.rows).toHaveLength(200)
+    await queue.loadMore()
+    expect(queue.state).toMatchObject({ moreLocal: false, rows: { length: 251 } })
+  })
+})
+
+const pageOne = () => ({
+  success: true,
+  data: { items: [{ notification_uuid: 'other', notification_id: 1 }], total: 205, page: 1, pages: 2 },
+})
+
+describe('what the server no longer lists', () => {
+  const symptomOf = (held: SecondaryCase): CaseSymptom => ({
+    client_uuid: crypto.randomUUID(),
+    secondary_screening_id: held.client_uuid,
+    sync_status: 'SYNCED',
+    symptom_code: 'cough',
+    is_present: 1,
+    onset_date: null,
+    details: null,
+  })
+
+  it('is hidden with its case, and comes back with it when the server can not be asked', async () => {
+    const gone = referral({ poe_code: officer.poe_code, traveler_full_name: 'Gone' })
+    const held = ownCase(gone.client_uuid)
+    const symptom = symptomOf(held)
+    await dbAtomicWrite([
+      { store: 'notifications', record: gone },
+      { store: 'secondary_screenings', record: held },
+      { store: 'secondary_symptoms', record: symptom },
+    ])
+    const deletions = async () => [
+      (await dbGet('notifications', gone.client_uuid))!.deleted_reason,
+      (await dbGet('secondary_screenings', held.client_uuid))!.deleted_reason,
+      (await dbGet('secondary_symptoms', symptom.client_uuid))!.deleted_reason,
+    ]
+    const queue = openQueue()
+    await queue.loadReferralQueue()
+    expect(queue.names()).toEqual([])
+    expect(await deletions()).toEqual(['STALE', 'STALE', 'STALE'])
+
+    online = false
+    await queue.loadReferralQueue()
+    expect(queue.names()).toEqual(['Gone'])
+    expect(await deletions()).toEqual([null, null, null])
+  })
+
+  it('stays when it was never sent, is worked on, lies elsewhere, or came while the server answered', async () => {
+    const here = { poe_code: officer.poe_code }
+    const worked = referral(here)
+    const staying = [
+      referral({ ...here, sync_status: 'UNSYNCED', id: null, server_id: null, synced_at: null }),
+      worked,
+      referral({ poe_code: 'QL-AMBREL-001' }),
+      referral({ ...here, synced_at: '2026-03-10 12:00:00' }),
+    ]
+    await dbPutBatch('notifications', staying)
+    await dbPut('secondary_screenings', ownCase(worked.client_uuid, { sync_status: 'UNSYNCED' }))
+    await openQueue().loadReferralQueue()
+    expect((await dbGetAll('notifications')).filter(({ deleted_at }) => deleted_at)).toEqual([])
+    expect((await dbGetAll('secondary_screenings')).filter(({ deleted_at }) => deleted_at)).toEqual([])
+  })
+})
+
+it('hides duplicates and what the officer dismissed for good, however often the queue is opened', async () => {
+  const twins = {
+    primary_screening_id: 'one traveller',
+    poe_code: officer.poe_code,
+    sync_status: 'UNSYNCED',
+  } as const
+  await dbPutBatch('notifications', [
+    referral({ ...twins, gender: 'MALE', traveler_full_name: 'Told in full' }),
+    referral(twins),
+    referral({
+      poe_code: officer.poe_code,
+      sync_status: 'FAILED',
+      sync_attempt_count: 4,
+      last_sync_error: 'HTTP 422',
+    }),
+  ])
+  online = false
+  const queue = openQueue()
+  await queue.loadReferralQueue()
+  await vi.waitFor(() => expect(queue.state.damaged).toHaveLength(1))
+  expect(queue.state.damaged[0]!._damageReason).toMatch(/^Invalid data/)
+  const told: string[] = []
+  const { dismissDamaged } = createReferralActions(queue, {
+    isOnline: () => online,
+    tell: (message) => told.push(message),
+    openPage: () => {},
+  })
+  await dismissDamaged(queue.state.damaged[0]!)
+  const before = await dbGetAll('notifications')
+  for (let visit = 0; visit < 3; visit += 1) await queue.loadReferralQueue()
+  expect(queue.names()).toEqual(['Told in full'])
+  expect(await dbGetAll('notifications')).toEqual(before)
+  expect(told).toEqual(['Damaged record dismissed and removed from queue.'])
+})
+
+describe('opening and cancelling', () => {
+  async function withReferral(name = 'Ada Merrow') {
+    const { referral: made } = referredElsewhere(name)
+    const queue = openQueue()
+    await queue.loadReferralQueue()
+    const told: string[] = []
+    const opened: string[] = []
+    const actions = createReferralActions(queue, {
+      isOnline: () => online,
+      tell: (message) => told.push(message),
+      openPage: (path) => opened.push(path),
+    })
+    return { queue, made: made!, told, opened, ...actions }
+  }
+  const stored = (row: Pick<QueueRow, 'notification_uuid'>) => dbGet('notifications', row.notification_uuid)
+
+  it('opens the case form once, however often it is tapped, also when the server hangs', async () => {
+    const { queue, opened, told, openReferralCase } = await withReferral()
+    const row = queue.row('Ada Merrow')
+    server.controls!.disturb({ path: '/by-notification/', drop: 'before' })
+    await Promise.all([openReferralCase(row), openReferralCase(row)])
+    expect(opened).toEqual([`/secondary-screening/${row.notification_uuid}`])
+    expect(told).toEqual([])
+  })
+
+  it('closes the referral instead when its case was finished on another device', async () => {
+    const { queue, made, opened, told, openReferralCase } = await withReferral()
+    const row = queue.row('Ada Merrow')
+    caseElsewhere(made.id, 'IN_PROGRESS', 'DISPOSITIONED')
+    await openReferralCase(row)
+    expect([opened, told]).toEqual([
+      [],
+      ['This case was already dispositioned on another device. Cannot resume.'],
+    ])
+    expect(await stored(row)).toMatchObject({ status: 'CLOSED', sync_status: 'SYNCED' })
+  })
+
+  it('closes the referral of a case that was finished here, at the tap or when the case has been sent', async () => {
+    const { queue, opened, told, openReferralCase } = await withReferral()
+    const row = queue.row('Ada Merrow')
+    const held = ownCase(row.notification_uuid, { case_status: 'DISPOSITIONED', sync_status: 'UNSYNCED' })
+    await dbPut('secondary_screenings', held)
+    await queue.refreshShown()
+    expect(await stored(row)).toMatchObject({ status: 'OPEN' })
+    await dbPut('secondary_screenings', { ...held, sync_status: 'SYNCED' })
+    await queue.refreshShown()
+    expect(await stored(row)).toMatchObject({ status: 'CLOSED' })
+    await openReferralCase(row)
+    expect([opened, told]).toEqual([[], ['This case is already dispositioned. Referral closed.']])
+  })
+
+  it.each([
+    ['is taken', {}, 'Referral cancelled. Primary record preserved.', false],
+    ['is refused', { status: 409, body: { message: 'Too late' } }, 'Too late', true],
+    ['is refused politely', { body: { success: false } }, 'Could not cancel referral.', true],
+    ['meets a hot spot', { body: '<h1>Log in</h1>' }, 'Network error — referral not cancelled.', true],
+    ['is lost', { drop: 'before' as const }, 'Network error — referral not cancelled.', true],
+  ])('a cancellation that %s', async (_what, answer, message, isBack) => {
+    const { queue, told, cancelReferral } = await withReferral()
+    const row = queue.row('Ada Merrow')
+    if (Object.keys(answer).length) server.controls!.disturb({ path: '/cancel', ...answer })
+    const done = cancelReferral(row)
+    expect(queue.names()).toEqual([])
+    await done
+    expect([told, queue.names()]).toEqual([[message], isBack ? ['Ada Merrow'] : []])
+    expect((await stored(row))!.status).toBe(isBack ? 'OPEN' : 'CLOSED')
+  })
+
+  it('only hides a referral that is cancelled offline', async () => {
+    const { queue, cancelReferral } = await withReferral()
+    online = false
+    const row = queue.row('Ada Merrow')
+    await cancelReferral(row)
+    expect(queue.names()).toEqual([])
+    online = true
+    await queue.loadReferralQueue()
+    expect(queue.names()).toEqual(['Ada Merrow'])
+  })
+})

@@ -1,0 +1,372 @@
+import { shallowReactive } from 'vue'
+import { messageOf } from '@/core/errors'
+import { readText, removeKey, writeText } from '@/core/storage'
+import { onStoreWrites } from '@/db/changes'
+import { dbGetMany } from '@/db/operations'
+import { STORES } from '@/db/schema'
+import { parseServerTime, serverClock } from '@/sync/serverTime'
+import { purgeForeignCountryRecords, purgeGhostDuplicates, purgeStaleAgainstServer, repair } from './cleanUps'
+import { followFinishedCases } from './finishedCases'
+import { inQueueOrder, toQueueRow, type QueueRow } from './queueRow'
+import { fetchQueuePage, writeToIdb, type QueuePage, type ReferralItem } from './serverReferrals'
+import {
+  countReferrals,
+  LOCAL_PAGE_SIZE,
+  readDamagedReferrals,
+  readIdbPage,
+  readWaiting,
+  type DamagedReferral,
+  type QueueCounts,
+} from './storedReferrals'
+
+const CURSOR_KEY = 'qb_nq_last_sync'
+/** Most rows that the list ever holds. */
+export const QUEUE_LIST_CAP = 1000
+const MOST_PAGES = 5
+const CURSOR_MAX_AHEAD_MS = 5 * 60_000
+const CURSOR_MAX_AGE_MS = 7 * 24 * 3_600_000
+const PULL_DELAY_MS = 500
+const WRITES_PAUSE_MS = 200
+
+interface Pull {
+  items: ReferralItem[]
+  total: number
+  /** Everything that the server has to list came. */
+  isWhole: boolean
+  serverTime: string | null
+  began: number
+}
+
+/** Where the server's changes have been taken over up to; null when that can't be relied on. */
+function usableCursor(): string | null {
+  const stored = readText(CURSOR_KEY)
+  const time = parseServerTime(stored)?.getTime()
+  const ahead = time === undefined ? NaN : time - serverClock()
+  if (ahead <= CURSOR_MAX_AHEAD_MS && ahead >= -CURSOR_MAX_AGE_MS) return stored
+  if (stored !== null) removeKey(CURSOR_KEY)
+  return null
+}
+
+/** The newest change among the items, else the server's own time. Without either the old cursor stays. */
+export function advanceQueueCursor(items: readonly ReferralItem[], serverTime?: string | null): void {
+  const latest = items
+    .map((item) => item.notification_updated_at || item.updated_at || item.notification_created_at || '')
+    .reduce((one, other) => (other > one ? other : one), '')
+  const reached = parseServerTime(latest) ?? parseServerTime(serverTime)
+  if (reached) writeText(CURSOR_KEY, reached.toISOString())
+}
+
+/**
+ * The queue of one screen: what the device holds of it, kept in step with the server. Whatever fails leaves the
+ * list as it was.
+ */
+export function createReferralQueue(isOnline: () => boolean) {
+  const state = shallowReactive({
+    rows: [] as readonly QueueRow[],
+    damaged: [] as readonly DamagedReferral[],
+    /** Null until they have been counted. */
+    counts: null as QueueCounts | null,
+    loading: true,
+    pulling: false,
+    loadingMore: false,
+    moreLocal: true,
+    moreOnServer: true,
+    serverTotal: 0,
+  })
+  /** Off the list while their cancellation is asked for. */
+  const cancelling = new Set<string>()
+  /** Off the list until it is read from the device again. */
+  const setAside = new Set<string>()
+  const finished = followFinishedCases()
+  let localOffset = 0
+  let nextServerPage = 1
+  let loads = 0
+  let fullLoad: Promise<void> | null = null
+  let waitingPull: ReturnType<typeof setTimeout> | undefined
+
+  function show(rows: Iterable<QueueRow>): void {
+    const shown = Array.from(rows).filter(
+      ({ notification_uuid: uuid }) => !setAside.has(uuid) && !cancelling.has(uuid),
+    )
+    state.rows = inQueueOrder(shown).slice(0, QUEUE_LIST_CAP)
+  }
+
+  const join = (rows: readonly QueueRow[]) =>
+    show(new Map([...state.rows, ...rows].map((row) => [row.notification_uuid, row])).values())
+
+  /** Shows rows as they are stored now; hidden ones leave the list. */
+  async function mergePulledItems(keys: readonly string[]): Promise<void> {
+    if (!keys.length) return
+    const stored = await dbGetMany(STORES.NOTIFICATIONS, keys)
+    const rows = new Map(state.rows.map((row) => [row.notification_uuid, row]))
+    keys.forEach((key, at) => {
+      const record = stored[at]
+      if (record && !record.deleted_at) rows.set(key, toQueueRow(record))
+      else rows.delete(key)
+    })
+    show(rows.values())
+  }
+
+  async function refreshIdbStats(): Promise<void> {
+    try {
+      state.counts = await countReferrals()
+    } catch (error) {
+      console.warn('[NQ] refreshIdbStats', messageOf(error))
+    }
+  }
+
+  async function loadDamaged(): Promise<void> {
+    try {
+      state.damaged = await readDamagedReferrals()
+    } catch (error) {
+      console.warn('[NQ] loadDamaged', messageOf(error))
+    }
+  }
+
+  function noteLocalPage(offset: number, rows: readonly QueueRow[]): void {
+    localOffset = offset + LOCAL_PAGE_SIZE
+    state.moreLocal = rows.length === LOCAL_PAGE_SIZE
+  }
+
+  async function showFirstPage(): Promise<void> {
+    const page = await readIdbPage()
+    setAside.clear()
+    show(page)
+    noteLocalPage(0, page)
+  }
+
+  async function mergeFirstPage(): Promise<QueueRow[]> {
+    const page = await readIdbPage()
+    setAside.clear()
+    if (page.length) join(page)
+    return page
+  }
+
+  async function takeOver(items: readonly ReferralItem[]): Promise<void> {
+    if (!items.length) return
+    await mergePulledItems(await writeToIdb(items))
+  }
+
+  /** Asks for the pages from the first one on, until one does not come. */
+  async function pullPages(cursor?: string | null): Promise<Pull & { answered: number }> {
+    const pull = {
+      items: [] as ReferralItem[],
+      total: 0,
+      isWhole: false,
+      serverTime: null as string | null,
+      began: Math.floor(Math.min(Date.now(), serverClock()) / 1000) * 1000,
+      answered: 0,
+    }
+    let pages = 1
+    for (let page = 1; page <= Math.min(pages, MOST_PAGES); page += 1) {
+      const answer: QueuePage | null = isOnline() ? await fetchQueuePage(page, cursor) : null
+      if (!answer) break
+      pull.answered = page
+      pull.total = answer.total ?? 0
+      pull.serverTime = answer.server_time ?? pull.serverTime
+      pull.items.push(...(answer.items ?? []))
+      pages = answer.pages ?? 1
+    }
+    pull.isWhole = pull.answered > 0 && pages <= MOST_PAGES && pull.total <= pull.items.length
+    if (!cursor) {
+      nextServerPage = pull.answered + 1
+      state.moreOnServer = nextServerPage <= pages
+      if (pull.answered) state.serverTotal = pull.total
+    }
+    return pull
+  }
+
+  async function whileLoading(name: string, load: () => Promise<void>): Promise<void> {
+    loads += 1
+    state.loading = true
+    try {
+      await load()
+    } catch (error) {
+      console.warn(`[NQ] ${name}`, messageOf(error))
+    } finally {
+      loads -= 1
+      state.loading = loads > 0
+    }
+  }
+
+  async function tidyUp(alsoStale: boolean): Promise<void> {
+    await repair(alsoStale)
+    await purgeForeignCountryRecords()
+    await purgeGhostDuplicates()
+  }
+
+  async function loadEverything(): Promise<void> {
+    state.moreLocal = state.moreOnServer = true
+    localOffset = 0
+    nextServerPage = 1
+    const asks = isOnline()
+    const waiting = await readWaiting()
+    if (waiting?.length) show(waiting)
+    await tidyUp(!asks)
+    await showFirstPage()
+    void refreshIdbStats()
+    void loadDamaged()
+    if (!asks) return
+    try {
+      const pull = await pullPages()
+      if (pull.items.length) {
+        await takeOver(pull.items)
+        advanceQueueCursor(pull.items, pull.serverTime)
+      } else {
+        removeKey(CURSOR_KEY)
+        advanceQueueCursor([], pull.serverTime)
+      }
+      if (pull.isWhole) await purgeStaleAgainstServer(pull)
+      else await tidyUp(true)
+    } catch (error) {
+      removeKey(CURSOR_KEY)
+      throw error
+    }
+    await showFirstPage()
+    await refreshIdbStats()
+  }
+
+  /** Reads and tidies what the device holds, then asks the server for all of it. */
+  function loadReferralQueue(): Promise<void> {
+    fullLoad ??= whileLoading('loadReferralQueue', loadEverything).finally(() => {
+      fullLoad = null
+    })
+    return fullLoad
+  }
+
+  /** Asks the server for everything again; what the device holds is not tidied. */
+  const manualRefresh = (): Promise<void> =>
+    whileLoading('manualRefresh', async () => {
+      removeKey(CURSOR_KEY)
+      const page = await mergeFirstPage()
+      if (page.length) noteLocalPage(0, page)
+      if (isOnline()) {
+        const pull = await pullPages()
+        await takeOver(pull.items)
+        advanceQueueCursor(pull.items, pull.serverTime)
+      }
+      void refreshIdbStats()
+      void loadDamaged()
+      syncSoon('NotificationsCenter:manualRefresh')
+    })
+
+  async function pullNow(): Promise<void> {
+    if (state.pulling || !isOnline()) return
+    state.pulling = true
+    try {
+      // More than one page only after a burst: the overlap would hide what lies behind the first one for good.
+      const pull = await pullPages(usableCursor())
+      await takeOver(pull.items)
+      if (pull.answered) advanceQueueCursor(pull.items, pull.serverTime)
+      await finished.reconcileStaleNotifications()
+      await refreshIdbStats()
+      await loadDamaged()
+    } catch (error) {
+      console.warn('[NQ] backgroundSync', messageOf(error))
+    } finally {
+      state.pulling = false
+    }
+  }
+
+  /** Takes over what changed on the server, soon. Of several requests the last one counts. */
+  function backgroundSync(delayMs = PULL_DELAY_MS): void {
+    if (!isOnline() || state.pulling) return
+    clearTimeout(waitingPull)
+    waitingPull = setTimeout(() => void pullNow(), delayMs)
+  }
+
+  async function loadMore(): Promise<void> {
+    if (state.loadingMore) return
+    state.loadingMore = true
+    try {
+      if (state.moreLocal) {
+        const page = await readIdbPage(localOffset)
+        noteLocalPage(localOffset, page)
+        if (page.length) return join(page)
+      }
+      const answer = state.moreOnServer && isOnline() ? await fetchQueuePage(nextServerPage) : null
+      if (!answer) return
+      state.serverTotal = answer.total ?? 0
+      state.moreOnServer = (answer.page ?? nextServerPage) < (answer.pages ?? 1)
+      nextServerPage += 1
+      await takeOver(answer.items ?? [])
+      await refreshIdbStats()
+    } catch (error) {
+      console.warn('[NQ] loadMore', messageOf(error))
+    } finally {
+      state.loadingMore = false
+    }
+  }
+
+  const writtenKeys = new Set<string>()
+  let writesTimer: ReturnType<typeof setTimeout> | undefined
+  /** What the sync engine, the case form or another tab does to a listed referral shows here too. */
+  const stopFollowing = onStoreWrites((writes) => {
+    for (const key of writes.get(STORES.NOTIFICATIONS) ?? []) writtenKeys.add(String(key))
+    if (!writtenKeys.size) return
+    writesTimer ??= setTimeout(() => {
+      writesTimer = undefined
+      const keys = state.rows.map((row) => row.notification_uuid).filter((uuid) => writtenKeys.has(uuid))
+      writtenKeys.clear()
+      mergePulledItems(keys).catch((error: unknown) => console.warn('[NQ] written', messageOf(error)))
+      void refreshIdbStats()
+    }, WRITES_PAUSE_MS)
+  })
+
+  /** The screen came into sight: what the device holds now, then the server's changes. */
+  async function refreshShown(): Promise<void> {
+    await mergeFirstPage()
+    void refreshIdbStats()
+    void loadDamaged()
+    await finished.reconcileStaleNotifications()
+  }
+
+  /** Takes a row off the list while its cancellation is asked for; the answer says what becomes of it. */
+  function takeOff(row: QueueRow) {
+    const uuid = row.notification_uuid
+    cancelling.add(uuid)
+    show(state.rows)
+    return {
+      putBack(): void {
+        cancelling.delete(uuid)
+        join([row])
+      },
+      leaveOut(): void {
+        setAside.add(uuid)
+        cancelling.delete(uuid)
+      },
+    }
+  }
+
+  function stop(): void {
+    clearTimeout(waitingPull)
+    clearTimeout(writesTimer)
+    stopFollowing()
+    finished.stop()
+  }
+
+  return {
+    state,
+    loadReferralQueue,
+    manualRefresh,
+    backgroundSync,
+    pullNow,
+    loadMore,
+    refreshShown,
+    refreshIdbStats,
+    loadDamaged,
+    takeOff,
+    stop,
+  }
+}
+
+export type ReferralQueue = ReturnType<typeof createReferralQueue>
+
+/** Asks the sync engine for a pass, when it runs already. */
+export function syncSoon(reason: string): void {
+  try {
+    globalThis.__SYNC_NOW__?.(reason)
+  } catch {
+    // The next heartbeat picks the work up.
+  }
+}

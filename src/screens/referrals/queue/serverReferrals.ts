@@ -1,0 +1,277 @@
+import { readSignedInUser } from '@/access/session'
+import { APP_CONFIG } from '@/core/appConfig'
+import { messageOf } from '@/core/errors'
+import { requestJson } from '@/core/http'
+import { toRecordTime } from '@/core/recordTime'
+import { isFlagSet } from '@/core/text'
+import { inTransaction, plainCopy, type WriteTransaction } from '@/db/operations'
+import type { ReferralNotification, ReferralPriority, ReferralStatus } from '@/db/recordTypes'
+import { nextVersion, versionOf } from '@/db/recordVersion'
+import { STORES } from '@/db/schema'
+import { asServerCopy, serverIdOf } from '@/db/serverCopy'
+import { HIGH_FEVER_C } from '@/records/temperature'
+import { isUpToDate } from '@/sync/recordState'
+import { noteServerTime, parseServerTime, serverNow } from '@/sync/serverTime'
+
+/* The server's referrals, and how the device takes them over. */
+
+const STORE = STORES.NOTIFICATIONS
+export const SERVER_PAGE_SIZE = 200
+/** Changes that were under way while the last answer was made. */
+const OVERLAP_MS = 300_000
+
+export interface ReferralItem {
+  notification_uuid?: string | null
+  notification_id?: number | string | null
+  notification_status?: ReferralStatus | null
+  priority?: ReferralPriority | null
+  reason_code?: string | null
+  reason_text?: string | null
+  notification_created_at?: string | null
+  notification_updated_at?: string | null
+  updated_at?: string | null
+  notification_opened_at?: string | null
+  opened_at?: string | null
+  notification_closed_at?: string | null
+  closed_at?: string | null
+  primary_uuid?: string | null
+  primary_screening_id?: number | string | null
+  gender?: string | null
+  traveler_direction?: string | null
+  temperature_value?: number | null
+  temperature_unit?: string | null
+  traveler_full_name?: string | null
+  captured_at?: string | null
+  screener_name?: string | null
+  is_voided_primary?: unknown
+  record_version?: number | null
+  country_code?: string | null
+  province_code?: string | null
+  pheoc_code?: string | null
+  district_code?: string | null
+  poe_code?: string | null
+  assigned_role_key?: string | null
+  assigned_user_id?: number | null
+}
+
+export interface QueuePage {
+  items?: ReferralItem[] | null
+  total?: number
+  page?: number
+  pages?: number
+  server_time?: string | null
+}
+
+/** One page of the officer's queue, or of what changed in it since a time. Null when no answer came. */
+export async function fetchQueuePage(page = 1, cursor?: string | null): Promise<QueuePage | null> {
+  const { id: user_id } = readSignedInUser()
+  if (!user_id) return null
+  const since = cursor ? parseServerTime(cursor) : null
+  const answer = await requestJson<QueuePage>('/referral-queue', {
+    query: {
+      user_id,
+      status: 'ALL',
+      page,
+      per_page: SERVER_PAGE_SIZE,
+      updated_after: since && new Date(since.getTime() - OVERLAP_MS).toISOString(),
+    },
+    timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
+  })
+  if (!answer.ok || answer.body?.success !== true || !answer.body.data) return null
+  const { data } = answer.body
+  if (data.server_time) noteServerTime(data.server_time)
+  return data
+}
+
+const createdTime = (value: unknown): string => {
+  const time = parseServerTime(value)
+  return time ? toRecordTime(time) : serverNow()
+}
+
+/** The device's copy of a referral that was made elsewhere. */
+export const mirrorRow = (item: ReferralItem & { notification_uuid: string }): ReferralNotification => ({
+  ...asServerCopy({
+    client_uuid: item.notification_uuid,
+    id: item.notification_id || null,
+    server_id: item.notification_id || null,
+    reference_data_version: APP_CONFIG.REFERENCE_DATA_VER,
+    server_received_at: null,
+    country_code: item.country_code || '',
+    province_code: item.province_code || null,
+    pheoc_code: item.pheoc_code || null,
+    district_code: item.district_code || '',
+    poe_code: item.poe_code || readSignedInUser().poe_code || '',
+    primary_screening_id: String(item.primary_uuid || item.primary_screening_id || ''),
+    created_by_user_id: null,
+    notification_type: 'SECONDARY_REFERRAL',
+    status: item.notification_status || 'OPEN',
+    priority: item.priority || 'NORMAL',
+    reason_code: item.reason_code || 'PRIMARY_SYMPTOMS_DETECTED',
+    reason_text: item.reason_text || null,
+    assigned_role_key: item.assigned_role_key || 'POE_SECONDARY',
+    assigned_user_id: item.assigned_user_id || null,
+    opened_at: item.notification_opened_at || item.opened_at || null,
+    closed_at: item.notification_closed_at || item.closed_at || null,
+    device_id: 'SERVER',
+    app_version: null,
+    platform: 'WEB',
+    record_version: item.record_version || 1,
+    deleted_at: null,
+    sync_attempt_count: 0,
+    last_sync_error: null,
+    created_at: createdTime(item.notification_created_at),
+    gender: item.gender ?? null,
+    traveler_direction: item.traveler_direction ?? null,
+    temperature_value: item.temperature_value ?? null,
+    temperature_unit: item.temperature_unit ?? null,
+    traveler_full_name: item.traveler_full_name ?? null,
+    captured_at: item.captured_at ?? null,
+    screener_name: item.screener_name ?? null,
+    primary_uuid: item.primary_uuid ?? null,
+    is_voided_primary: isFlagSet(item.is_voided_primary),
+  }),
+  synced_at: serverNow(),
+  updated_at: serverNow(),
+})
+
+const STEPS: readonly string[] = ['OPEN', 'IN_PROGRESS', 'CLOSED']
+const isLater = (status: string | null | undefined, than: string) =>
+  STEPS.indexOf(status ?? '') > STEPS.indexOf(than)
+
+/** A hidden row that only the server's silence had hidden. */
+const mayComeBack = ({ deleted_at, deleted_reason }: ReferralNotification): boolean =>
+  Boolean(deleted_at) && deleted_reason !== 'DUPLICATE' && deleted_reason !== 'DISMISSED'
+
+/** What an item says of a referral that the device holds; what it leaves out is left out. */
+function saidBy(item: ReferralItem): Partial<ReferralNotification> {
+  const said = {
+    id: item.notification_id,
+    server_id: item.notification_id,
+    status: item.notification_status,
+    priority: item.priority,
+    reason_text: item.reason_text,
+    opened_at: item.notification_opened_at || item.opened_at,
+    closed_at: item.notification_closed_at || item.closed_at,
+    gender: item.gender,
+    traveler_direction: item.traveler_direction,
+    temperature_value: item.temperature_value,
+    temperature_unit: item.temperature_unit,
+    traveler_full_name: item.traveler_full_name,
+    screener_name: item.screener_name,
+    is_voided_primary: item.is_voided_primary === undefined ? null : isFlagSet(item.is_voided_primary),
+  }
+  return Object.fromEntries(Object.entries(said).filter(([, value]) => value != null && value !== ''))
+}
+
+const laidOver = (
+  stored: ReferralNotification,
+  changes: Partial<ReferralNotification>,
+  record_version: number,
+): ReferralNotification => ({
+  ...asServerCopy({
+    ...stored,
+    ...changes,
+    ...(mayComeBack(stored) && { deleted_at: null, deleted_reason: null }),
+    record_version,
+  }),
+  synced_at: serverNow(),
+  updated_at: serverNow(),
+})
+
+/** The stored referral with what the server knows better; null when the server has no news of it. */
+export function mergedReferral(
+  stored: ReferralNotification,
+  item: ReferralItem,
+): ReferralNotification | null {
+  const version = item.record_version || 1
+  const hasNews =
+    version > (stored.record_version ?? 0) ||
+    item.notification_status === 'CLOSED' ||
+    (Boolean(item.notification_closed_at || item.closed_at) && !stored.closed_at) ||
+    (item.notification_status === 'IN_PROGRESS' && stored.status === 'OPEN') ||
+    mayComeBack(stored)
+  if (!hasNews) return null
+  const changes = saidBy(item)
+  // What was done here and is not known there yet is not undone.
+  if (stored.sync_status !== 'SYNCED' && isLater(stored.status, item.notification_status ?? 'CLOSED'))
+    delete changes.status
+  if (stored.client_uuid !== item.notification_uuid) changes.server_uuid = item.notification_uuid
+  const isKnown =
+    isUpToDate(stored) &&
+    versionOf(stored) >= version &&
+    !mayComeBack(stored) &&
+    Object.entries(changes).every(([name, value]) => stored[name as keyof ReferralNotification] === value)
+  return isKnown ? null : laidOver(stored, changes, Math.max(version, stored.record_version ?? 0))
+}
+
+/** The referral that this device made for the same traveller, once it learns which one is the server's. */
+function adopted(own: ReferralNotification, item: ReferralItem): ReferralNotification | null {
+  if (!item.notification_id) return null
+  if (serverIdOf(own))
+    return String(serverIdOf(own)) === String(item.notification_id) ? mergedReferral(own, item) : null
+  const status = isLater(item.notification_status, own.status) ? item.notification_status! : own.status
+  const { notification_id: id, notification_uuid: server_uuid } = item
+  return laidOver(own, { id, server_id: id, server_uuid, status }, nextVersion(own))
+}
+
+async function ownReferralOf(
+  transaction: WriteTransaction,
+  item: ReferralItem,
+): Promise<ReferralNotification | undefined> {
+  const traveller = item.primary_uuid || item.primary_screening_id
+  if (!traveller) return undefined
+  for (const key of await transaction.keysByIndex(STORE, 'primary_screening_id', String(traveller))) {
+    const referral = await transaction.get(STORE, key)
+    const isHere = referral && (!referral.deleted_at || mayComeBack(referral))
+    if (isHere && referral.notification_type === 'SECONDARY_REFERRAL') return referral
+  }
+  return undefined
+}
+
+/** Tells the phone of a traveller who waits; a device without notices does without. */
+async function announce(item: ReferralItem): Promise<void> {
+  try {
+    const { notifyReferralReceived } = await import('@/services/alertNotifier')
+    await notifyReferralReceived({
+      notification_id: item.notification_id || item.notification_uuid,
+      traveler_label: item.traveler_full_name || item.gender || 'Traveller',
+      poe_label: item.poe_code || null,
+      urgency: item.priority || (Number(item.temperature_value ?? 0) >= HIGH_FEVER_C ? 'HIGH' : 'NORMAL'),
+    })
+  } catch (error) {
+    console.debug('[NQ] no notice', messageOf(error))
+  }
+}
+
+/**
+ * Takes over what the server lists, in one transaction, and gives the keys under which it is stored. An item
+ * that can't be stored does not stop the others.
+ */
+export async function writeToIdb(items: readonly ReferralItem[]): Promise<string[]> {
+  const keys = new Set<string>()
+  const arrived: ReferralItem[] = []
+  await inTransaction([STORE], 'referrals aborted', async (transaction) => {
+    const keep = (next: ReferralNotification | null) => {
+      if (next) transaction.put(STORE, plainCopy(next))
+    }
+    for (const item of items) {
+      const { notification_uuid } = item
+      if (!notification_uuid) continue
+      try {
+        const stored = await transaction.get(STORE, notification_uuid)
+        const own = stored ? undefined : await ownReferralOf(transaction, item)
+        keys.add(own?.client_uuid ?? notification_uuid)
+        if (stored) keep(mergedReferral(stored, item))
+        else if (own) keep(adopted(own, item))
+        else {
+          keep(mirrorRow({ ...item, notification_uuid }))
+          if ((item.notification_status ?? 'OPEN') === 'OPEN') arrived.push(item)
+        }
+      } catch (error) {
+        console.warn('[NQ] writeToIdb', notification_uuid, messageOf(error))
+      }
+    }
+  })
+  for (const item of arrived) void announce(item)
+  return [...keys]
+}
