@@ -7,7 +7,7 @@ import { STORES } from '@/db/schema'
 import { casesOfReferral, namesOfReferral } from '@/records/casesOfReferral'
 import { isUpToDate } from '@/sync/recordState'
 import { serverNow } from '@/sync/serverTime'
-import { isFinished } from '@/sync/stores/caseState'
+import { isFinished } from '@/records/caseOutcome'
 import { findReferrals, type ReferralSummary } from './storedReferrals'
 
 const CASES = STORES.SECONDARY_SCREENINGS

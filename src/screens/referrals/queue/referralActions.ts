@@ -10,7 +10,8 @@ import { asServerCopy } from '@/db/serverCopy'
 import { t } from '@/i18n/displayLanguage'
 import { casesOfReferral } from '@/records/casesOfReferral'
 import { serverNow } from '@/sync/serverTime'
-import { isFinished } from '@/sync/stores/caseState'
+import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
+import { isFinished } from '@/records/caseOutcome'
 import type { ToastColour } from '@/ui/toast'
 import { closeReferral, closingTimeOf } from './finishedCases'
 import type { QueueRow } from './queueRow'
@@ -21,8 +22,6 @@ import type { DamagedReferral } from './storedReferrals'
 const STORE = STORES.NOTIFICATIONS
 /** The traveller stands at the desk: a slow server does not keep the officer waiting. */
 const CHECK_TIMEOUT_MS = 4000
-
-type FinishedCase = Pick<SecondaryCase, 'case_status' | 'dispositioned_at' | 'closed_at'>
 
 const caseFormOf = (uuid: string) => `/secondary-screening/${encodeURIComponent(uuid)}`
 
@@ -37,14 +36,19 @@ const changeReferral = (
     return Boolean(stored)
   })
 
-/** What another device did with the referral; null when nothing is finished, or no answer came in time. */
-async function finishedElsewhere(uuid: string): Promise<FinishedCase | null> {
-  const answer = await requestJson<FinishedCase>(
-    `/secondary-screenings/by-notification/${encodeURIComponent(uuid)}`,
+/** The case that another device finished; null when there is none, or no answer came in time. */
+async function finishedElsewhere(
+  uuid: string,
+  stored: ReferralNotification | null,
+): Promise<SecondaryCase | null> {
+  const answer = await requestJson<ServerCaseCopy>(
+    `/secondary-screenings/by-notification/${encodeURIComponent(stored?.server_uuid ?? uuid)}`,
     { query: { user_id: readSignedInUser().id }, timeoutMs: CHECK_TIMEOUT_MS },
   )
-  const found = answer.ok ? answer.body?.data : null
-  return found && isFinished(found as SecondaryCase) ? found : null
+  const found = answer.ok ? (answer.body?.data as SecondaryCase | null) : null
+  if (!found || !isFinished(found)) return null
+  if (found.client_uuid) await storeCaseCopy(found, uuid).catch(() => false)
+  return found
 }
 
 export interface ActionParts {
@@ -71,7 +75,7 @@ export function createReferralActions(queue: ReferralQueue, { isOnline, tell, op
       return true
     }
     if (!isOnline()) return false
-    const found = await finishedElsewhere(stored?.server_uuid ?? uuid)
+    const found = await finishedElsewhere(uuid, stored)
     if (!found) return false
     await changeReferral(uuid, (referral) =>
       referral.status === 'CLOSED'

@@ -1,9 +1,9 @@
 import { shallowReactive } from 'vue'
 import { messageOf } from '@/core/errors'
 import { readText, removeKey, writeText } from '@/core/storage'
-import { onStoreWrites } from '@/db/changes'
 import { dbGetMany } from '@/db/operations'
 import { STORES } from '@/db/schema'
+import { followWrites } from '@/frames/register/followWrites'
 import { parseServerTime, serverClock } from '@/sync/serverTime'
 import { purgeForeignCountryRecords, purgeGhostDuplicates, purgeStaleAgainstServer, repair } from './cleanUps'
 import { followFinishedCases } from './finishedCases'
@@ -26,7 +26,6 @@ const MOST_PAGES = 5
 const CURSOR_MAX_AHEAD_MS = 5 * 60_000
 const CURSOR_MAX_AGE_MS = 7 * 24 * 3_600_000
 const PULL_DELAY_MS = 500
-const WRITES_PAUSE_MS = 200
 
 interface Pull {
   items: ReferralItem[]
@@ -298,19 +297,11 @@ export function createReferralQueue(isOnline: () => boolean) {
     }
   }
 
-  const writtenKeys = new Set<string>()
-  let writesTimer: ReturnType<typeof setTimeout> | undefined
   /** What the sync engine, the case form or another tab does to a listed referral shows here too. */
-  const stopFollowing = onStoreWrites((writes) => {
-    for (const key of writes.get(STORES.NOTIFICATIONS) ?? []) writtenKeys.add(String(key))
-    if (!writtenKeys.size) return
-    writesTimer ??= setTimeout(() => {
-      writesTimer = undefined
-      const keys = state.rows.map((row) => row.notification_uuid).filter((uuid) => writtenKeys.has(uuid))
-      writtenKeys.clear()
-      mergePulledItems(keys).catch((error: unknown) => console.warn('[NQ] written', messageOf(error)))
-      void refreshIdbStats()
-    }, WRITES_PAUSE_MS)
+  const stopFollowing = followWrites(STORES.NOTIFICATIONS, async (written) => {
+    const keys = state.rows.map((row) => row.notification_uuid).filter((uuid) => written.has(uuid))
+    await mergePulledItems(keys).catch((error: unknown) => console.warn('[NQ] written', messageOf(error)))
+    await refreshIdbStats()
   })
 
   /** The screen came into sight: what the device holds now, then the server's changes. */
@@ -340,7 +331,6 @@ export function createReferralQueue(isOnline: () => boolean) {
 
   function stop(): void {
     clearTimeout(waitingPull)
-    clearTimeout(writesTimer)
     stopFollowing()
     finished.stop()
   }

@@ -48,7 +48,7 @@ export async function findReferral(uuid: string, user_id: number): Promise<Refer
 }
 
 export async function findScreening(
-  { client_uuid, primary_screening_id, primary_uuid }: ReferralNotification,
+  { client_uuid, server_uuid, primary_screening_id, primary_uuid }: ReferralNotification,
   user_id: number,
 ): Promise<PrimaryScreening | null> {
   // A mirrored referral names its screening by the server's number, and the uuid beside it.
@@ -58,7 +58,7 @@ export async function findScreening(
   }
   if (!primary_screening_id) return null
   const answer = await ask<PrimaryScreening[] | { items?: PrimaryScreening[] }>('/primary-screenings', {
-    notification_id: client_uuid,
+    notification_id: server_uuid ?? client_uuid,
     user_id,
     per_page: 1,
   })
@@ -83,7 +83,7 @@ export async function findCase(
   // What is finished, or has not been sent yet, would not be replaced: nobody waits for the server then.
   if (stored && (isFinished(stored) || !isUpToDate(stored))) return stored
   const copy = await ask<ServerCaseCopy>(
-    `/secondary-screenings/by-notification/${encodeURIComponent(uuid)}`,
+    `/secondary-screenings/by-notification/${encodeURIComponent(referral.server_uuid ?? uuid)}`,
     { user_id },
     CASE_TIMEOUT_MS,
   )
