@@ -13,6 +13,10 @@ export interface PageEvents {
   /** Readers take the bundle or the tree afresh; what comes along is for logs and tests. */
   'poe-main-updated': { etag: string | null; version: unknown; counts: unknown; source?: string } | undefined
   'geo-tree-updated': { signature: string | null; counts: unknown } | undefined
+  /** Why the database does not open: another tab holds its older version, or the browser does not answer. */
+  'database-trouble': 'blocked' | 'silent' | null
+  /** Nothing can be read or stored on this page any more; a new one can. */
+  'database-lost': undefined
   'tavrin-model-state': unknown
   'tavrin-model-confirm-needed': unknown
   'tavrin-model-confirm-response': unknown

@@ -1,13 +1,17 @@
 import { deleteDB, openDB } from 'idb'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { onPageEvent } from '@/core/pageEvents'
 import { storeRevision } from './changes'
 import { getCentralDb } from './connection'
 import { makeRecordEnvelope } from './envelope'
+import { keepFinding } from './findings'
 import {
   dbAtomicWrite,
   dbCount,
+  dbCountByIndex,
   dbGet,
   dbGetByIndex,
+  dbGetMany,
   dbPut,
   dbReplaceAll,
   dbWalkIndex,
@@ -21,10 +25,14 @@ const screening = (fields: Partial<PrimaryScreening>) => makeRecordEnvelope(null
 const symptom = (client_uuid: string, secondary_screening_id: string) =>
   ({ client_uuid, secondary_screening_id, symptom_code: 'fever' }) as CaseSymptom
 
-async function createDatabase(version: number, stores: readonly StoreName[]) {
+async function createDatabase(version: number, stores: readonly StoreName[], withoutIndex = '') {
   const db = await openDB(DB_NAME, version, {
     upgrade(upgraded) {
-      for (const store of stores) upgraded.createObjectStore(store, { keyPath: STORE_CATALOGUE[store].key })
+      for (const name of stores) {
+        const store = upgraded.createObjectStore(name, { keyPath: STORE_CATALOGUE[name].key })
+        for (const index of STORE_CATALOGUE[name].indexes)
+          if (`${name}.${index}` !== withoutIndex) store.createIndex(index, index)
+      }
     },
   })
   db.close()
@@ -43,20 +51,83 @@ describe('opening', () => {
     ['a new device', 0, [], 17],
     ['a complete database', 17, STORE_NAMES, 17],
     ['one that lacks a store', 17, STORE_NAMES.filter((name) => name !== 'self_screenings_cache'), 18],
+    ['one that lacks an index', 17, STORE_NAMES, 18, 'primary_screenings.captured_at'],
     ['a newer one', 20, STORE_NAMES, 20],
-  ] as const)('brings %s to its version with every store', async (_name, version, stores, expected) => {
-    if (version) await createDatabase(version, stores)
-    const db = await getCentralDb()
-    expect(db.version).toBe(expected)
-    expect([...db.objectStoreNames].sort()).toEqual([...STORE_NAMES].sort())
-    expect(await getCentralDb()).toBe(db)
-  })
+  ] as const)(
+    'brings %s to its version with every store',
+    async (_name, version, stores, expected, without?: string) => {
+      if (version) await createDatabase(version, stores, without)
+      const db = await getCentralDb()
+      expect(db.version).toBe(expected)
+      expect([...db.objectStoreNames].sort()).toEqual([...STORE_NAMES].sort())
+      expect(await dbCountByIndex(STORES.PRIMARY_SCREENINGS, 'captured_at', 'x')).toBe(0)
+      expect(await getCentralDb()).toBe(db)
+    },
+  )
 
   it('lets another tab upgrade and then opens what that tab left', async () => {
     await getCentralDb()
     await createDatabase(21, [])
     expect((await getCentralDb()).version).toBe(21)
   })
+
+  it('begins anew when the browser has closed the connection without a word', async () => {
+    ;(await getCentralDb()).close()
+    await Promise.all(
+      ['a', 'b'].map((client_uuid) => dbPut(STORES.PRIMARY_SCREENINGS, screening({ client_uuid }))),
+    )
+    ;(await getCentralDb()).close()
+    expect(await dbCount(STORES.PRIMARY_SCREENINGS)).toBe(2)
+  })
+
+  it('ends when the browser never answers', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const trouble: unknown[] = []
+    const stop = onPageEvent('database-trouble', (kind) => trouble.push(kind))
+    const opening = vi.spyOn(indexedDB, 'open').mockImplementation(() => new IDBOpenDBRequest())
+    const saving = dbPut(STORES.PRIMARY_SCREENINGS, screening({ client_uuid: 'a' }))
+    const outcome = expect(saving).rejects.toThrow('does not answer')
+    await vi.advanceTimersByTimeAsync(20_000)
+    await outcome
+    opening.mockRestore()
+    vi.useRealTimers()
+    await dbPut(STORES.PRIMARY_SCREENINGS, screening({ client_uuid: 'a' }))
+    expect(trouble).toEqual(['silent', null])
+    stop()
+  })
+})
+
+/** Makes each read of this record fail, alone or with others. */
+function damage(key: string) {
+  const unreadable = () => {
+    throw new DOMException('Failed to read large value', 'DataError')
+  }
+  const { get, getAll } = IDBObjectStore.prototype
+  vi.spyOn(IDBObjectStore.prototype, 'get').mockImplementation(function (this: IDBObjectStore, wanted) {
+    return wanted === key ? unreadable() : get.call(this, wanted)
+  })
+  vi.spyOn(IDBObjectStore.prototype, 'getAll').mockImplementation(function (
+    this: IDBObjectStore,
+    range,
+    count,
+  ) {
+    return (range as IDBKeyRange | null)?.includes(key) === false
+      ? getAll.call(this, range, count)
+      : unreadable()
+  })
+}
+
+it('reads past a damaged record', async () => {
+  const store = STORES.PRIMARY_SCREENINGS
+  for (const client_uuid of ['a', 'b', 'c']) await dbPut(store, screening({ client_uuid }))
+  const findAll = keepFinding(store, () => true)
+  damage('b')
+  expect((await dbGetMany(store, ['a', 'b', 'c'])).map((record) => record?.client_uuid)).toEqual([
+    'a',
+    undefined,
+    'c',
+  ])
+  expect([...(await findAll()).found.keys()]).toEqual(['a', 'c'])
 })
 
 describe('writing', () => {

@@ -1,6 +1,5 @@
 import { onStoreWrites } from './changes'
-import { getCentralDb } from './connection'
-import { dbCount, dbGetByIndex, dbGetMany, keyOf } from './operations'
+import { dbCount, dbGetAfter, dbGetByIndex, dbGetMany, keyOf } from './operations'
 import { type StoreIndex, type StoreName, type StoreRecord } from './schema'
 
 export interface Findings<T> {
@@ -39,7 +38,6 @@ export function keepFinding<S extends StoreName, T>(
   }
 
   async function readThrough() {
-    const db = await getCentralDb()
     found.clear()
     changed.clear()
     if (within) {
@@ -47,13 +45,12 @@ export function keepFinding<S extends StoreName, T>(
       for (const record of records) note(keyOf(store, record), record)
       return
     }
-    let range: IDBKeyRange | null = null
-    for (;;) {
-      const records = (await db.getAll(store, range, READ_AT_ONCE)) as StoreRecord<S>[]
-      for (const record of records) note(keyOf(store, record), record)
-      if (records.length < READ_AT_ONCE) return
-      range = IDBKeyRange.lowerBound(keyOf(store, records.at(-1)), true)
-    }
+    let last: IDBValidKey | null = null
+    do {
+      const page: Awaited<ReturnType<typeof dbGetAfter<S>>> = await dbGetAfter(store, last, READ_AT_ONCE)
+      for (const record of page.records) note(keyOf(store, record), record)
+      last = page.last
+    } while (last !== null)
   }
 
   async function lookAgain(keys: IDBValidKey[]) {

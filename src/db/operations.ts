@@ -1,5 +1,5 @@
 import { noteStoreWrites } from './changes'
-import { getCentralDb } from './connection'
+import { beginTransaction } from './connection'
 import { dbLog } from './log'
 import { STORE_KEY_PATHS, type StoreIndex, type StoreName, type StoreRecord } from './schema'
 
@@ -23,14 +23,26 @@ export function plainCopy<T>(record: T): T {
   }
 }
 
-/** Runs `work` in one read-write transaction over `stores`. Everything in it is stored, or nothing. */
+/** Browsers say nothing more about this failure than its name. */
+const explained = (error: unknown): unknown =>
+  (error as DOMException | null)?.name === 'QuotaExceededError'
+    ? new DOMException(
+        "This device's storage is full. Delete photos, videos or apps to make room",
+        'QuotaExceededError',
+      )
+    : error
+
+/**
+ * Runs `work` in one read-write transaction over `stores`. Everything in it is stored, or nothing. With the
+ * durability "strict" it is on the disk when this resolves, and a power cut takes none of it.
+ */
 export async function inTransaction<T>(
   stores: readonly StoreName[],
   abortText: string,
   work: (transaction: WriteTransaction) => T | Promise<T>,
+  durability?: IDBTransactionDurability,
 ): Promise<T> {
-  const db = await getCentralDb()
-  const transaction = db.transaction([...stores], 'readwrite')
+  const transaction = await beginTransaction(stores, 'readwrite', durability && { durability })
   const done = transaction.done.then(
     () => null,
     (error: unknown) => error ?? new DOMException(abortText, 'AbortError'),
@@ -66,10 +78,10 @@ export async function inTransaction<T>(
       // It has ended already.
     }
     await done
-    throw transaction.error ?? error
+    throw explained(transaction.error ?? error)
   }
   const failed = await done
-  if (failed) throw transaction.error ?? new DOMException(abortText, 'AbortError')
+  if (failed) throw explained(transaction.error ?? new DOMException(abortText, 'AbortError'))
   if (written.size) noteStoreWrites(written)
   return result
 }
@@ -78,24 +90,53 @@ export async function inTransaction<T>(
 export const keyOf = (store: StoreName, record: unknown): IDBValidKey =>
   (record as Record<string, IDBValidKey>)[STORE_KEY_PATHS[store]]!
 
+const readable = async (store: StoreName) => (await beginTransaction(store)).objectStore(store)
+
 export async function dbGet<S extends StoreName>(store: S, key: IDBValidKey): Promise<StoreRecord<S> | null> {
-  const db = await getCentralDb()
-  return ((await db.get(store, key)) as StoreRecord<S> | undefined) ?? null
+  return ((await (await readable(store)).get(key)) as StoreRecord<S> | undefined) ?? null
 }
 
 export async function dbGetAll<S extends StoreName>(store: S): Promise<StoreRecord<S>[]> {
-  const db = await getCentralDb()
-  return (await db.getAll(store)) as StoreRecord<S>[]
+  return (await readable(store)).getAll() as Promise<StoreRecord<S>[]>
 }
 
-/** The records under these keys in one go, in their order; undefined where there is none. */
+/**
+ * The records under these keys in one go, in their order; undefined where there is none, or none that can be
+ * read: one damaged record must not hide the others.
+ */
 export async function dbGetMany<S extends StoreName>(
   store: S,
   keys: readonly IDBValidKey[],
 ): Promise<(StoreRecord<S> | undefined)[]> {
   if (!keys.length) return []
-  const { store: target } = (await getCentralDb()).transaction(store)
-  return Promise.all(keys.map((key) => target.get(key) as Promise<StoreRecord<S> | undefined>))
+  try {
+    const source = await readable(store)
+    return await Promise.all(keys.map((key) => source.get(key) as Promise<StoreRecord<S> | undefined>))
+  } catch {
+    // Where the whole store is out of reach, this says so.
+    await dbCount(store)
+    const records: (StoreRecord<S> | undefined)[] = []
+    for (const key of keys) records.push((await dbGet(store, key).catch(() => null)) ?? undefined)
+    return records
+  }
+}
+
+/** Up to `limit` records that follow a key, and the key from which to go on; null at the end. */
+export async function dbGetAfter<S extends StoreName>(
+  store: S,
+  after: IDBValidKey | null,
+  limit: number,
+): Promise<{ records: StoreRecord<S>[]; last: IDBValidKey | null }> {
+  const range = after === null ? null : IDBKeyRange.lowerBound(after, true)
+  const source = await readable(store)
+  try {
+    const records = (await source.getAll(range, limit)) as StoreRecord<S>[]
+    return { records, last: records.length < limit ? null : keyOf(store, records.at(-1)) }
+  } catch {
+    const keys = await (await readable(store)).getAllKeys(range, limit)
+    const records = (await dbGetMany(store, keys)).filter((record) => record !== undefined)
+    return { records, last: keys.length < limit ? null : keys.at(-1)! }
+  }
 }
 
 /** All records whose indexed field equals the value, or lies in the key range. */
@@ -104,8 +145,8 @@ export async function dbGetByIndex<S extends StoreName>(
   index: StoreIndex<S>,
   value: IDBValidKey | IDBKeyRange,
 ): Promise<StoreRecord<S>[]> {
-  const db = await getCentralDb()
-  return (await db.getAllFromIndex(store, index, rangeOf(value))) as StoreRecord<S>[]
+  const range = rangeOf(value)
+  return (await readable(store)).index(index).getAll(range) as Promise<StoreRecord<S>[]>
 }
 
 /** The keys alone, in ascending order: cheap however large the records are. */
@@ -114,8 +155,8 @@ export async function dbKeysByIndex<S extends StoreName>(
   index: StoreIndex<S>,
   value: IDBValidKey | IDBKeyRange,
 ): Promise<IDBValidKey[]> {
-  const db = await getCentralDb()
-  return db.getAllKeysFromIndex(store, index, rangeOf(value))
+  const range = rangeOf(value)
+  return (await readable(store)).index(index).getAllKeys(range)
 }
 
 export async function dbCountByIndex<S extends StoreName>(
@@ -123,13 +164,12 @@ export async function dbCountByIndex<S extends StoreName>(
   index: StoreIndex<S>,
   value: IDBValidKey | IDBKeyRange,
 ): Promise<number> {
-  const db = await getCentralDb()
-  return db.countFromIndex(store, index, rangeOf(value))
+  const range = rangeOf(value)
+  return (await readable(store)).index(index).count(range)
 }
 
 export async function dbCount(store: StoreName): Promise<number> {
-  const db = await getCentralDb()
-  return db.count(store)
+  return (await readable(store)).count()
 }
 
 // A value that is no valid key raises here, so a look-up by null rejects instead of finding everything.
@@ -151,10 +191,9 @@ export async function dbWalkIndex<S extends StoreName>(
   store: S,
   { index, range = null, direction = 'next', limit = Infinity, accept = () => true }: WalkOptions<S>,
 ): Promise<StoreRecord<S>[]> {
-  const db = await getCentralDb()
   const found: StoreRecord<S>[] = []
   if (limit <= 0) return found
-  let cursor = await db.transaction(store).store.index(index).openCursor(range, direction)
+  let cursor = await (await readable(store)).index(index).openCursor(range, direction)
   while (cursor) {
     const record = cursor.value as StoreRecord<S>
     if (accept(record)) found.push(record)
@@ -164,9 +203,18 @@ export async function dbWalkIndex<S extends StoreName>(
   return found
 }
 
-export async function dbPut<S extends StoreName>(store: S, record: StoreRecord<S>): Promise<void> {
+export async function dbPut<S extends StoreName>(
+  store: S,
+  record: StoreRecord<S>,
+  durability?: IDBTransactionDurability,
+): Promise<void> {
   const copy = plainCopy(record)
-  await inTransaction([store], `IDB put aborted on ${store}`, (transaction) => transaction.put(store, copy))
+  await inTransaction(
+    [store],
+    `IDB put aborted on ${store}`,
+    (transaction) => transaction.put(store, copy),
+    durability,
+  )
 }
 
 const versionOf = (record: unknown): number =>
@@ -246,11 +294,19 @@ export async function dbReplaceAll<S extends StoreName>(
 export type StoreEntry = { [S in StoreName]: { store: S; record: StoreRecord<S> } }[StoreName]
 
 /** Puts into several stores at once: every record is stored, or none is. */
-export async function dbAtomicWrite(entries: readonly StoreEntry[] | null | undefined): Promise<void> {
+export async function dbAtomicWrite(
+  entries: readonly StoreEntry[] | null | undefined,
+  durability?: IDBTransactionDurability,
+): Promise<void> {
   if (!entries?.length) return
   const copies = entries.map(({ store, record }) => ({ store, record: plainCopy(record) }))
   const stores = [...new Set(copies.map(({ store }) => store))]
-  await inTransaction(stores, 'dbAtomicWrite aborted', (transaction) => {
-    for (const { store, record } of copies) transaction.put(store, record)
-  })
+  await inTransaction(
+    stores,
+    'dbAtomicWrite aborted',
+    (transaction) => {
+      for (const { store, record } of copies) transaction.put(store, record)
+    },
+    durability,
+  )
 }

@@ -159,14 +159,17 @@ function buildReferral(officer: Officer, screening: PrimaryScreening): ReferralN
 export async function captureScreening(officer: Officer, values: CaptureValues): Promise<Capture> {
   const screening = buildScreening(officer, values)
   if (!values.symptomsPresent) {
-    await dbPut(STORES.PRIMARY_SCREENINGS, screening)
+    await dbPut(STORES.PRIMARY_SCREENINGS, screening, 'strict')
     return { screening, referral: null }
   }
   const referral = buildReferral(officer, screening)
-  await dbAtomicWrite([
-    { store: STORES.PRIMARY_SCREENINGS, record: screening },
-    { store: STORES.NOTIFICATIONS, record: referral },
-  ])
+  await dbAtomicWrite(
+    [
+      { store: STORES.PRIMARY_SCREENINGS, record: screening },
+      { store: STORES.NOTIFICATIONS, record: referral },
+    ],
+    'strict',
+  )
   return { screening, referral }
 }
 

@@ -322,7 +322,8 @@ it.each([
   const { screening } = await capture(false)
   await flushAll()
   const [held] = screeningsOf(server.database).where('client_uuid', screening.client_uuid)
-  server.database.write(screeningsOf(server.database).change({ ...held!, client_uuid: 'stranger' }))
+  const stranger = `stranger-${held!.id}`
+  server.database.write(screeningsOf(server.database).change({ ...held!, client_uuid: stranger }))
   await dbPut('primary_screenings', {
     ...(await dbGet('primary_screenings', screening.client_uuid))!,
     ...(fields as Partial<PrimaryScreening>),
@@ -334,7 +335,7 @@ it.each([
     screeningsOf(server.database)
       .where('client_uuid', uuid)
       .map(({ record_status }) => record_status)
-  expect(statusOf('stranger')).toEqual(['COMPLETED'])
+  expect(statusOf(stranger)).toEqual(['COMPLETED'])
   expect(statusOf(screening.client_uuid)).toEqual(['VOIDED'])
 })
 

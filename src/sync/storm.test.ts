@@ -64,9 +64,12 @@ async function openPage({ mayClose, mayVoid }: { mayClose: () => boolean; mayVoi
     if (!isClosed && mayClose()) close()
     return !isClosed
   }
-  const { getCentralDb } = await vi.importActual<typeof import('@/db/connection')>('@/db/connection')
+  const { beginTransaction } = await vi.importActual<typeof import('@/db/connection')>('@/db/connection')
   vi.resetModules()
-  vi.doMock('@/db/connection', () => ({ getCentralDb: () => (goOn() ? getCentralDb() : never) }))
+  vi.doMock('@/db/connection', () => ({
+    beginTransaction: (...options: Parameters<typeof beginTransaction>) =>
+      goOn() ? beginTransaction(...options) : never,
+  }))
   const [engine, records] = await Promise.all([import('./engine'), import('@/records/primaryScreening')])
 
   vi.stubGlobal('fetch', async (address: string, request: RequestInit) => {
