@@ -29,6 +29,13 @@ beforeEach(() => {
 })
 
 describe('signing in', () => {
+  it('says what is wrong when the browser stores nothing', async () => {
+    answer({ success: true, data: officer })
+    vi.stubGlobal('sessionStorage', undefined)
+    expect(await signInWith('amina', 'secret')).toMatchObject({ error: expect.stringContaining('store') })
+    vi.unstubAllGlobals()
+  })
+
   it.each([
     ['an HTTP error that still says success', { success: true, data: officer }, 500],
     ['a plain success', { success: true, data: officer }, 200],

@@ -22,7 +22,14 @@ function refusalDetail(error: ApiResponse['error']): string {
   return String(error?.reason ?? error?.hint ?? messages ?? error?.message ?? '')
 }
 
-function openSession(payload: object, extra: Partial<SessionRecord> = {}): SessionRecord {
+/** Without a stored session every screen would take the officer for a stranger. */
+const STORAGE_BLOCKED: SignInOutcome = {
+  error: 'This browser does not let the application store anything.',
+  detail: 'Allow cookies and site data for this address in the settings of the browser, then sign in again.',
+  refused: false,
+}
+
+function openSession(payload: object, extra: Partial<SessionRecord> = {}): SignInOutcome {
   const record = {
     ...payload,
     ...extra,
@@ -30,8 +37,7 @@ function openSession(payload: object, extra: Partial<SessionRecord> = {}): Sessi
     _logged_in_at: new Date().toISOString(),
     _server_key: currentServerKey(),
   } as SessionRecord
-  storeSession(record)
-  return record
+  return storeSession(record) ? { record } : STORAGE_BLOCKED
 }
 
 /** A server that is busy or broken says nothing about a password. */
@@ -55,10 +61,11 @@ export async function signInWith(login: string, password: string): Promise<SignI
       return { error: body.message ?? 'Login failed.', detail: refusalDetail(body.error), refused: true }
     }
     if (body?.data) {
-      const record = openSession(body.data)
-      await cacheOfflineCredentials(login, password, record)
-      if (!record.assignment) console.warn('[POE AUTH] This account has no assignment')
-      return { record }
+      const outcome = openSession(body.data)
+      if (!('record' in outcome)) return outcome
+      await cacheOfflineCredentials(login, password, outcome.record)
+      if (!outcome.record.assignment) console.warn('[POE AUTH] This account has no assignment')
+      return outcome
     }
     console.warn(
       '[POE AUTH] Online login failed, trying offline cache',
@@ -67,7 +74,7 @@ export async function signInWith(login: string, password: string): Promise<SignI
   }
 
   const cached = await checkOfflineCredentials(login, password)
-  if (cached) return { record: openSession(cached, { _offline_login: true }) }
+  if (cached) return openSession(cached, { _offline_login: true })
   return navigator.onLine
     ? {
         error: 'Unable to reach the server.',

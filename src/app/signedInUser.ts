@@ -1,6 +1,7 @@
 import { readonly, shallowRef } from 'vue'
 import { forgetOfflineCredentials } from '@/access/offlineCredentials'
-import { endSession, restoreSession, type SessionRecord } from '@/access/session'
+import { endSession, restoreSession, storeSession, type SessionRecord } from '@/access/session'
+import { onPageEvent } from '@/core/pageEvents'
 import { clearPin } from '@/plugins/biometric'
 
 const user = shallowRef<SessionRecord | null>(null)
@@ -20,3 +21,12 @@ export function signOut(): void {
   clearPin()
   user.value = null
 }
+
+const LONG_ENOUGH_MS = 10_000
+
+// The browser's process that held the database held the session too: it is put back for the page to come.
+onPageEvent('database-lost', () => {
+  if (user.value) storeSession(user.value)
+  // A page that loses its database at once would do so again and again.
+  if (performance.now() > LONG_ENOUGH_MS) location.reload()
+})
