@@ -2,8 +2,8 @@ import { ref, watch } from 'vue'
 import { readText, writeText } from '@/core/storage'
 import { useOtaUpdate } from '@/services/updates/otaUpdate'
 import { t, tWith } from '@/i18n/displayLanguage'
+import { OTA_BANNER_KEY } from '@/services/updates/updateState'
 
-const DISMISSED_KEY = 'ql_poe_ota_banner_dismissed_at'
 const DISMISSAL_MS = 24 * 60 * 60_000
 
 export interface UpdateNotice {
@@ -60,13 +60,13 @@ function downloadText(ota: ReturnType<typeof useOtaUpdate>, version: string | un
 /** A dismissal rests for a day, or until the updater has something new to say. */
 export function useDismissal() {
   const { lastResult, lastError } = useOtaUpdate()
-  const dismissedAt = Number(readText(DISMISSED_KEY))
+  const dismissedAt = Number(readText(OTA_BANNER_KEY))
   const isDismissed = ref(dismissedAt > 0 && Date.now() - dismissedAt < DISMISSAL_MS)
   watch([lastResult, lastError], () => (isDismissed.value = false), { flush: 'sync' })
 
   function dismiss(): void {
     isDismissed.value = true
-    writeText(DISMISSED_KEY, String(Date.now()))
+    writeText(OTA_BANNER_KEY, String(Date.now()))
   }
   return { isDismissed, dismiss }
 }

@@ -3,7 +3,7 @@ import type { KeepAwakePlugin } from '@capacitor-community/keep-awake'
 import type { AppPlugin } from '@capacitor/app'
 import type { CameraPlugin, CameraResultType, CameraSource } from '@capacitor/camera'
 import type { PluginListenerHandle } from '@capacitor/core'
-import type { Directory, FilesystemPlugin } from '@capacitor/filesystem'
+import type { Directory, Encoding, FilesystemPlugin } from '@capacitor/filesystem'
 import type { HapticsPlugin, ImpactStyle, NotificationType } from '@capacitor/haptics'
 import type { KeyboardPlugin } from '@capacitor/keyboard'
 import type { LocalNotificationsPlugin } from '@capacitor/local-notifications'
@@ -60,6 +60,7 @@ export interface DeviceServices {
   filesystem: {
     Filesystem: Pick<FilesystemPlugin, 'writeFile' | 'stat' | 'readdir' | 'getUri'>
     Directory: typeof Directory
+    Encoding: typeof Encoding
   }
   haptics: {
     Haptics: Pick<HapticsPlugin, 'impact' | 'notification'>

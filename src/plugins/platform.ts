@@ -1,5 +1,4 @@
 import { Capacitor, registerPlugin } from '@capacitor/core'
-import { deployment } from '@/core/deployment'
 import type { DeviceServices } from './deviceServices'
 
 export type NativePlatform = 'android' | 'ios' | 'web'
@@ -29,9 +28,8 @@ const loaders: { [Name in ServiceName]: Loader<Name> } = {
   share: () => import('@capacitor/share'),
   textRecognition: async () =>
     isInShell('CapacitorPluginMlKitTextRecognition') ? import('./textRecognition') : null,
-  // Without a server of its own the deployment takes no updates, from nowhere.
   updater: async () =>
-    deployment.updateServer && isInShell('CapacitorUpdater') ? import('@capgo/capacitor-updater') : null,
+    isNative() && !isInShell('CapacitorUpdater') ? null : import('@capgo/capacitor-updater'),
 }
 
 let askPlatform = (): string => Capacitor.getPlatform()

@@ -19,6 +19,7 @@ async function load(platform: string, share: () => Promise<object> = async () =>
       },
     } as never,
     Directory: { Documents: 'DOCUMENTS' } as never,
+    Encoding: {} as never,
   }))
   return import('./share')
 }

@@ -8,6 +8,7 @@ const stored = () => JSON.parse(localStorage.getItem(STORED) ?? '{}')
 /** A fresh page in the native shell, with an updater that answers as told. */
 async function startPage(answers: Partial<Record<keyof UpdaterPlugin, unknown>> = {}, platform = 'android') {
   vi.resetModules()
+  vi.stubEnv('VITE_UPDATE_SERVER', 'https://updates.example')
   const listeners = new Map<string, (detail: unknown) => void>()
   const answer = (name: keyof UpdaterPlugin) =>
     vi.fn(async () => {

@@ -2,7 +2,9 @@ import { computed, reactive } from 'vue'
 import { readJson, writeJson } from '@/core/storage'
 import { isRecord } from './answers'
 
-const STATE_KEY = 'ql_poe_ota_v1'
+export const OTA_STATE_KEY = 'ql_poe_ota_v1'
+/** When the officer put the notice of an update away. */
+export const OTA_BANNER_KEY = 'ql_poe_ota_banner_dismissed_at'
 
 export type UpdateResult =
   'available' | 'no_new' | 'downloaded' | 'applied' | 'failed' | 'breaking' | 'blocked' | 'unsupported'
@@ -61,11 +63,11 @@ type PersistedField = keyof typeof PERSISTED
 const FIELDS = Object.keys(PERSISTED) as PersistedField[]
 
 export function persistOtaState(): void {
-  writeJson(STATE_KEY, Object.fromEntries(FIELDS.map((field) => [field, updateState[field]])))
+  writeJson(OTA_STATE_KEY, Object.fromEntries(FIELDS.map((field) => [field, updateState[field]])))
 }
 
 export function restoreOtaState(): void {
-  const stored = readJson(STATE_KEY)
+  const stored = readJson(OTA_STATE_KEY)
   if (!isRecord(stored)) return
   const usable = FIELDS.filter((field) => PERSISTED[field](stored[field]))
   Object.assign(updateState, Object.fromEntries(usable.map((field) => [field, stored[field]])))

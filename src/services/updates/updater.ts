@@ -1,3 +1,4 @@
+import { deployment } from '@/core/deployment'
 import { messageOf } from '@/core/errors'
 import type { DeviceServices } from '@/plugins/deviceServices'
 import { isNative, loadService } from '@/plugins/platform'
@@ -25,9 +26,12 @@ async function load(): Promise<UpdaterModule | null> {
 
 let loading: Promise<UpdaterModule | null> | undefined
 
-/** The native shell's updater; null outside the shell and where it is missing. */
+/**
+ * The native shell's updater; null outside the shell and where it is missing. A deployment without an
+ * update server takes no updates, from nowhere.
+ */
 export const loadUpdaterPlugin = async (): Promise<UpdaterModule | null> =>
-  isInNativeShell() ? (loading ??= load()) : null
+  isInNativeShell() && deployment.updateServer ? (loading ??= load()) : null
 
 /** For operations that can't go on without it. */
 export async function requireUpdater(): Promise<UpdaterModule> {
