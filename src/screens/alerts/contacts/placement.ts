@@ -2,12 +2,6 @@ import { deployment } from '@/core/deployment'
 import type { PoeRecord } from '@/services/poe/bundle'
 import type { ContactForm } from './contactForm'
 
-/** Where a contact may be attached, from the points of entry in force. */
-export const poesInForce = (): readonly PoeRecord[] => {
-  const poes: unknown = globalThis.POE_MAIN?.poes
-  return Array.isArray(poes) ? (poes as PoeRecord[]) : []
-}
-
 export interface Choice {
   value: string
   label: string

@@ -1,6 +1,7 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import type { PoeContact } from '@/db/poeContactRecord'
+import { usePoeBundle } from '@/frames/useReferenceData'
 import {
   defaultLevel,
   emptyContactForm,
@@ -11,7 +12,7 @@ import {
   type SystemUser,
 } from './contactForm'
 import type { ContactFilters } from './contactFilters'
-import { deploymentCountry, poesInForce, regionOfDistricts, regionOfPlace } from './placement'
+import { deploymentCountry, regionOfDistricts, regionOfPlace } from './placement'
 import { useSystemUsers, type Outcome, type useContacts } from './useContacts'
 
 type Contacts = ReturnType<typeof useContacts>
@@ -22,7 +23,9 @@ export function useContactEditor({ contacts, figures, saveContact }: Contacts, f
   const isSaving = ref(false)
   const form = ref<ContactForm>(emptyContactForm())
   const fault = shallowRef<Outcome | null>(null)
-  const poes = shallowRef(poesInForce())
+  const bundle = usePoeBundle()
+  const poes = computed(() => bundle.value?.poes ?? [])
+  let opened = ''
   const systemUsers = useSystemUsers()
   watch(form, () => (fault.value = null), { deep: true })
 
@@ -31,8 +34,8 @@ export function useContactEditor({ contacts, figures, saveContact }: Contacts, f
   const loadCandidates = () => systemUsers.loadSystemUsers(form.value.district_code, form.value.poe_code)
 
   function open(filled: ContactForm): void {
-    poes.value = poesInForce()
     form.value = filled
+    opened = JSON.stringify(filled)
     fault.value = null
     systemUsers.forget()
     isOpen.value = true
@@ -41,14 +44,13 @@ export function useContactEditor({ contacts, figures, saveContact }: Contacts, f
   function openNewContact(): void {
     const user = readSignedInUser()
     const { country_label, managed_districts } = figures.value
-    const bundle = poesInForce()
-    const country = country_label || deploymentCountry(bundle)
+    const country = country_label || deploymentCountry(poes.value)
     const district = user.district_code || filters.district
     // Without a district the country's first region would stand for every province's officer.
     const byManaged = user.role_key === 'PHEOC_OFFICER' && !district
     const region =
-      (byManaged && regionOfDistricts(bundle, country, managed_districts)) ||
-      regionOfPlace(bundle, country, district)
+      (byManaged && regionOfDistricts(poes.value, country, managed_districts)) ||
+      regionOfPlace(poes.value, country, district)
     open({
       ...emptyContactForm(),
       level: defaultLevel(user),
@@ -64,7 +66,7 @@ export function useContactEditor({ contacts, figures, saveContact }: Contacts, f
     const filled = formOf(contact)
     open({
       ...filled,
-      province_code: regionOfPlace(poesInForce(), filled.country_code, filled.district_code),
+      province_code: regionOfPlace(poes.value, filled.country_code, filled.district_code),
     })
   }
 
@@ -88,6 +90,8 @@ export function useContactEditor({ contacts, figures, saveContact }: Contacts, f
   }
 
   return {
+    /** Whether something typed would be lost. */
+    isChanged: () => isOpen.value && JSON.stringify(form.value) !== opened,
     isOpen,
     isSaving,
     form,
