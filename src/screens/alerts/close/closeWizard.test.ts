@@ -1,0 +1,156 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { nextTick, ref, shallowRef } from 'vue'
+import type { AlertLifecycle } from '@/frames/alerts/alertLifecycle'
+import type { CaseFile } from '@/records/caseFile'
+import { proposeOutcome, type CloseIntent } from './inference'
+import { useCloseWizard } from './useCloseWizard'
+
+const toast = vi.hoisted(() => vi.fn())
+vi.mock('@/ui/toast', () => ({ tavrinError: toast }))
+
+const CASE: CaseFile = {
+  alert: { id: 7, status: 'ACKNOWLEDGED', risk_level: 'HIGH' },
+  suspected_diseases: [
+    { disease_code: 'cholera', confidence: 60 },
+    { disease_code: 'ebola', confidence: 80 },
+    { disease_code: 'marburg', confidence: 80 },
+  ],
+  samples: [{ result: 'negative' }, { sample_status: 'Positive' }],
+}
+const TIER_1: CaseFile = { alert: { ...CASE.alert!, ihr_tier: 'TIER_1_ALWAYS_NOTIFIABLE' } }
+
+it.each<[CloseIntent, CaseFile | null, object]>([
+  [
+    'RESOLVED_RECOVERED',
+    CASE,
+    { case_classification: 'CONFIRMED', lab_disease_code: 'ebola', ph_action: 'ENHANCED_SURVEILLANCE' },
+  ],
+  ['DECEASED', { ...CASE, samples: [{}] }, { case_classification: 'PROBABLE', lab_status: 'PENDING' }],
+  ['TRANSFERRED', { ...CASE, samples: [] }, { case_classification: 'SUSPECTED', lab_status: 'NOT_TESTED' }],
+  ['DUPLICATE', CASE, { case_classification: 'UNKNOWN', clinical_outcome: '' }],
+  ['FALSE_POSITIVE', TIER_1, { ph_action: 'STANDARD_SURVEILLANCE', ihr_notified: true }],
+  ['LOST_TO_FOLLOWUP', null, { lab_status: 'NOT_TESTED', ph_action: 'STANDARD_SURVEILLANCE' }],
+])('%s is recorded as the case file speaks for it', (intent, caseFile, outcome) => {
+  expect(proposeOutcome(intent, caseFile)).toMatchObject(outcome)
+})
+
+const BLOCKERS = [{ id: 1 }, { id: 2 }]
+const settled = () => new Promise((resolve) => setTimeout(resolve))
+
+/** The wizard over an alert with these blockers, and what it has sent. */
+function openWizard(blockers: object[] = [], closing: object = { ok: true }) {
+  const sent: [string, ...unknown[]][] = []
+  const note =
+    (name: string, result: object = { ok: true }) =>
+    async (...args: unknown[]) => {
+      sent.push([name, ...args])
+      return result
+    }
+  const caseFile = shallowRef({ ...CASE, blockers } as CaseFile)
+  const alert = {
+    get blockers() {
+      return caseFile.value.blockers
+    },
+    lastError: { message: '2 follow-ups are open.' },
+    recordOutcome: note('outcome', { ok: false }),
+    close: note('close', closing),
+    resolveBlocker: note('resolve', { ok: true, queued: true }),
+  } as unknown as AlertLifecycle
+  const isOpen = ref(true)
+  const wizard = useCloseWizard({
+    isOpen: () => isOpen.value,
+    caseFile: () => caseFile.value,
+    lifecycle: () => alert,
+    leave: () => void (isOpen.value = false),
+  })
+  return { wizard, sent, isOpen, caseFile }
+}
+
+let now = 0
+beforeEach(() => {
+  toast.mockClear()
+  vi.spyOn(Date, 'now').mockImplementation(() => (now += 1000))
+})
+
+it('closes once nothing holds the alert open, also when its outcome was refused', async () => {
+  const { wizard, sent, isOpen, caseFile } = openWizard(BLOCKERS)
+  wizard.pickIntent('FALSE_POSITIVE')
+  expect(wizard.step.value).toBe('confirm')
+  wizard.confirm()
+  expect([wizard.step.value, isOpen.value, sent]).toEqual(['blockers', true, []])
+
+  caseFile.value = { ...CASE, blockers: [] }
+  wizard.goTo('confirm')
+  wizard.confirm()
+  wizard.confirm()
+  await settled()
+  expect(isOpen.value).toBe(false)
+  expect(sent).toEqual([
+    ['outcome', expect.objectContaining({ case_classification: 'DISCARDED', source: 'WIZARD' })],
+    ['close', { close_category: 'FALSE_POSITIVE', close_note: '' }],
+  ])
+})
+
+it('tells in a notice of its own when the server keeps the alert open', async () => {
+  const { wizard } = openWizard([], { ok: false, blocked: true })
+  wizard.pickIntent('DECEASED')
+  wizard.confirm()
+  await settled()
+  expect(toast).toHaveBeenCalledExactlyOnceWith('2 follow-ups are open.')
+})
+
+it('overrides blockers only with a reason, and records nothing for a custom close', async () => {
+  const { wizard, sent } = openWizard(BLOCKERS)
+  wizard.pickIntent('CUSTOM')
+  wizard.isOverridden.value = true
+  wizard.overrideReason.value = ` ${'x'.repeat(29)} `
+  expect(wizard.mayConfirm.value).toBe(false)
+  wizard.overrideReason.value = 'The laboratory has burnt down.'
+  expect(wizard.mayConfirm.value).toBe(true)
+  wizard.goTo('confirm')
+  wizard.confirm()
+  await settled()
+  expect(sent).toEqual([
+    [
+      'close',
+      {
+        close_category: 'OTHER',
+        close_note: '',
+        override_blocking_followups: 1,
+        override_reason: 'The laboratory has burnt down.',
+      },
+    ],
+  ])
+})
+
+it('needs the other alert for a duplicate', async () => {
+  const { wizard, sent } = openWizard()
+  wizard.pickIntent('DUPLICATE')
+  expect(wizard.mayConfirm.value).toBe(false)
+  wizard.request.value.merged_into_alert_id = '41'
+  wizard.confirm()
+  await settled()
+  expect(sent[1]).toEqual(['close', expect.objectContaining({ merged_into_alert_id: 41 })])
+})
+
+it('does not take the second tap on the way to the last step for its answer', () => {
+  const { wizard, isOpen } = openWizard()
+  wizard.pickIntent('DECEASED')
+  now -= 900
+  wizard.confirm()
+  expect(isOpen.value).toBe(true)
+})
+
+it('sends a blocker once, keeps in mind that it waits, and starts afresh when opened again', async () => {
+  const { wizard, sent, isOpen } = openWizard(BLOCKERS)
+  wizard.pickIntent('DECEASED')
+  await Promise.all([wizard.resolveBlocker(1, 'COMPLETED'), wizard.resolveBlocker(1, 'NOT_APPLICABLE')])
+  expect(sent).toHaveLength(1)
+  expect(wizard.resolving.get(1)).toBe('queued')
+
+  isOpen.value = false
+  await nextTick()
+  isOpen.value = true
+  await nextTick()
+  expect([wizard.step.value, wizard.intent.value, wizard.resolving.size]).toEqual(['intent', null, 0])
+})

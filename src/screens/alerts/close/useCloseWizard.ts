@@ -1,0 +1,138 @@
+import { computed, reactive, ref, watch } from 'vue'
+import type { AlertLifecycle, AlertWriteResult, BlockerResolution } from '@/frames/alerts/alertLifecycle'
+import { t } from '@/i18n/displayLanguage'
+import type { CaseFile } from '@/records/caseFile'
+import { DOUBLE_TAP_MS } from '@/ui/doubleTap'
+import { tavrinError } from '@/ui/toast'
+import { proposeClose, proposeOutcome, type CloseIntent } from './inference'
+
+export const SHORTEST_BULK_REASON = 10
+export const SHORTEST_OVERRIDE_REASON = 30
+
+export type WizardStep = 'intent' | 'blockers' | 'confirm'
+type BlockerId = string | number
+
+interface Host {
+  isOpen: () => boolean
+  caseFile: () => CaseFile | null | undefined
+  lifecycle: () => AlertLifecycle
+  /** Takes the wizard away: done, or given up. */
+  leave: (isConfirmed: boolean) => void
+}
+
+/** Records the outcome and closes the alert, one after the other, whatever becomes of the first. */
+async function closeAlert(alert: AlertLifecycle, outcome: object | null, request: object): Promise<void> {
+  if (outcome) await alert.recordOutcome(outcome)
+  const { blocked } = await alert.close(request)
+  // The wizard is gone by now, and its officer believes that the alert is closed.
+  if (blocked) void tavrinError(alert.lastError?.message ?? t('Cannot close — blockers open.'))
+}
+
+/** The three steps in which an alert is closed. Every opening starts them afresh. */
+export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
+  const step = ref<WizardStep>('intent')
+  const intent = ref<CloseIntent | null>(null)
+  const outcome = ref(proposeOutcome(null, caseFile()))
+  const request = ref(proposeClose(null))
+  const isOverridden = ref(false)
+  const overrideReason = ref('')
+  const bulkReason = ref('')
+  const isResolvingAll = ref(false)
+  /** What has become of the blockers that were pressed. They stay listed until the server says otherwise. */
+  const resolving = reactive(new Map<BlockerId, 'sending' | 'queued' | 'done'>())
+  let arrivedAt = 0
+
+  const listedBlockers = computed(() => caseFile()?.blockers ?? [])
+
+  function goTo(next: WizardStep): void {
+    step.value = next
+    arrivedAt = Date.now()
+  }
+
+  function reset(): void {
+    intent.value = null
+    outcome.value = proposeOutcome(null, caseFile())
+    request.value = proposeClose(null)
+    isOverridden.value = false
+    overrideReason.value = bulkReason.value = ''
+    resolving.clear()
+    goTo('intent')
+  }
+  watch(isOpen, (open) => open && reset(), { immediate: true })
+
+  function pickIntent(picked: CloseIntent): void {
+    intent.value = picked
+    outcome.value = proposeOutcome(picked, caseFile())
+    request.value = proposeClose(picked)
+    goTo(listedBlockers.value.length && picked !== 'FALSE_POSITIVE' ? 'blockers' : 'confirm')
+  }
+
+  const back = () => goTo(step.value === 'confirm' && listedBlockers.value.length ? 'blockers' : 'intent')
+
+  async function resolveBlocker(id: BlockerId, resolution: BlockerResolution['resolution']): Promise<void> {
+    if (resolving.has(id)) return
+    resolving.set(id, 'sending')
+    const reason = 'Resolved via SmartCloseWizard quick action.'
+    const result: AlertWriteResult = await lifecycle().resolveBlocker(id, { resolution, reason })
+    if (result.ok) resolving.set(id, result.queued ? 'queued' : 'done')
+    else resolving.delete(id)
+  }
+
+  const mayResolveAll = computed(() => bulkReason.value.trim().length >= SHORTEST_BULK_REASON)
+
+  async function resolveAll(): Promise<void> {
+    isResolvingAll.value = true
+    await lifecycle().resolveAllBlockers({ resolution: 'NOT_APPLICABLE', reason: bulkReason.value })
+    isResolvingAll.value = false
+    if (isOpen() && step.value === 'blockers') goTo('confirm')
+  }
+
+  const hasOverrideReason = computed(() => overrideReason.value.trim().length >= SHORTEST_OVERRIDE_REASON)
+  const isDuplicate = computed(() => request.value.close_category === 'DUPLICATE')
+  const mayConfirm = computed(
+    () =>
+      (!isDuplicate.value || Number(request.value.merged_into_alert_id) > 0) &&
+      (!isOverridden.value || hasOverrideReason.value),
+  )
+
+  function confirm(): void {
+    if (!isOpen() || step.value !== 'confirm' || Date.now() - arrivedAt < DOUBLE_TAP_MS) return
+    const alert = lifecycle()
+    if (alert.blockers.length && !isOverridden.value) return goTo('blockers')
+    const { merged_into_alert_id, ...closing } = request.value
+    leave(true)
+    void closeAlert(alert, intent.value === 'CUSTOM' ? null : { ...outcome.value }, {
+      ...closing,
+      ...(merged_into_alert_id && { merged_into_alert_id: Number(merged_into_alert_id) }),
+      ...(isOverridden.value && {
+        override_blocking_followups: 1,
+        override_reason: overrideReason.value,
+      }),
+    })
+  }
+
+  return {
+    step,
+    intent,
+    outcome,
+    request,
+    listedBlockers,
+    resolving,
+    isResolvingAll,
+    bulkReason,
+    isOverridden,
+    overrideReason,
+    hasOverrideReason,
+    mayResolveAll,
+    isDuplicate,
+    mayConfirm,
+    goTo,
+    back,
+    pickIntent,
+    resolveBlocker,
+    resolveAll,
+    confirm,
+  }
+}
+
+export type CloseWizard = ReturnType<typeof useCloseWizard>
