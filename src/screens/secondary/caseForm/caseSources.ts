@@ -1,8 +1,8 @@
-import { requestJson } from '@/core/http'
+import { requestJson, type RequestOptions } from '@/core/http'
 import { dbGet, safeDbPut } from '@/db/operations'
 import type { PrimaryScreening, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
-import { asServerCopy } from '@/db/serverCopy'
+import { asServerCopy, serverIdOf } from '@/db/serverCopy'
 import { isUpToDate } from '@/sync/recordState'
 import { isOnline } from '@/sync/triggers'
 import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
@@ -14,19 +14,22 @@ import { casesOfReferral } from '@/records/casesOfReferral'
 const TIMEOUT_MS = 8000
 const CASE_TIMEOUT_MS = 5000
 
+interface Answer<T> {
+  data: T | null
+  /** The server looked, and has none. */
+  isMissing: boolean
+}
+
 async function ask<T>(
   path: string,
-  query: Record<string, unknown>,
+  query: RequestOptions['query'],
   timeoutMs = TIMEOUT_MS,
-): Promise<T | null> {
-  if (!isOnline()) return null
-  const { ok, body, status } = await requestJson<T>(path, {
-    query: query as Record<string, string | number>,
-    timeoutMs,
-  })
-  if (ok && body?.success !== false && body?.data) return body.data
-  console.warn('[SecondaryScreening] no answer that helps', path.split('/')[1], status)
-  return null
+): Promise<Answer<T>> {
+  if (!isOnline()) return { data: null, isMissing: false }
+  const { ok, body, status } = await requestJson<T>(path, { query, timeoutMs })
+  const data = ok && body?.success !== false ? (body?.data ?? null) : null
+  if (!data) console.warn('[SecondaryScreening] no answer that helps', path.split('/')[1], status)
+  return { data, isMissing: status === 404 || (ok && body?.success === true && !data) }
 }
 
 /** Kept for the next time; the form works without that too. */
@@ -36,7 +39,7 @@ const keepScreening = (record: PrimaryScreening) =>
 export async function findReferral(uuid: string, user_id: number): Promise<ReferralNotification | null> {
   const stored = await dbGet(STORES.NOTIFICATIONS, uuid)
   if (stored) return stored
-  const answer = await ask<{
+  const { data: answer } = await ask<{
     notification?: ReferralNotification | null
     primary_screening?: PrimaryScreening | null
   }>(`/notifications/by-uuid/${encodeURIComponent(uuid)}`, { user_id })
@@ -57,11 +60,14 @@ export async function findScreening(
     if (stored) return stored
   }
   if (!primary_screening_id) return null
-  const answer = await ask<PrimaryScreening[] | { items?: PrimaryScreening[] }>('/primary-screenings', {
-    notification_id: server_uuid ?? client_uuid,
-    user_id,
-    per_page: 1,
-  })
+  const { data: answer } = await ask<PrimaryScreening[] | { items?: PrimaryScreening[] }>(
+    '/primary-screenings',
+    {
+      notification_id: server_uuid ?? client_uuid,
+      user_id,
+      per_page: 1,
+    },
+  )
   const [found] = Array.isArray(answer) ? answer : (answer?.items ?? [])
   if (!found?.client_uuid) return null
   await keepScreening(found)
@@ -73,6 +79,20 @@ const findStoredCase = async (referral: ReferralNotification, uuid: string) => {
   return found.find(({ deleted_at }) => !deleted_at) ?? found[0] ?? null
 }
 
+/**
+ * The server's copy of a referral's case. It knows the uuid of a referral that this device made only where
+ * the case was opened by that name, its own uuid and number always.
+ */
+async function askForCase(referral: ReferralNotification, uuid: string, user_id: number) {
+  const names = new Set([referral.server_uuid || uuid, serverIdOf(referral)].filter(Boolean))
+  for (const name of names) {
+    const path = `/secondary-screenings/by-notification/${encodeURIComponent(String(name))}`
+    const { data, isMissing } = await ask<ServerCaseCopy>(path, { user_id }, CASE_TIMEOUT_MS)
+    if (!isMissing) return data
+  }
+  return null
+}
+
 /** The referral's case, as the server has it where that is newer. */
 export async function findCase(
   referral: ReferralNotification,
@@ -82,11 +102,7 @@ export async function findCase(
   const stored = await findStoredCase(referral, uuid)
   // What is finished, or has not been sent yet, would not be replaced: nobody waits for the server then.
   if (stored && (isFinished(stored) || !isUpToDate(stored))) return stored
-  const copy = await ask<ServerCaseCopy>(
-    `/secondary-screenings/by-notification/${encodeURIComponent(referral.server_uuid ?? uuid)}`,
-    { user_id },
-    CASE_TIMEOUT_MS,
-  )
+  const copy = await askForCase(referral, uuid, user_id)
   if (!copy?.client_uuid) return stored
   const isTaken = await storeCaseCopy(copy, uuid).catch(() => false)
   return isTaken ? findStoredCase(referral, uuid) : stored
