@@ -66,7 +66,9 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/settings/tavrin-models', 'TavrinModels', planned('On-device Models')),
   named('/settings/diagnostics', 'PluginDiagnostics', planned('Plugin Diagnostics')),
   named('/directory', 'Directory', planned('Staff Directory')),
-  named('/capabilities-help', 'CapabilitiesHelp', planned('Capabilities Help')),
+  named('/capabilities-help', 'CapabilitiesHelp', {
+    component: () => import('@/screens/settings/capabilities/CapabilitiesHelp.vue'),
+  }),
   named('/self-screening', 'SelfScreeningList', planned('Self-Screening')),
   named('/self-screening/scan', 'SelfScreenScan', planned('Scan Health Pass')),
   ...Object.entries(redirects).map(([path, redirect]) => ({ path, redirect })),
