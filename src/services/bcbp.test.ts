@@ -54,6 +54,7 @@ describe('parseBCBP', () => {
     [`M1${' '.repeat(20)}E${LEG}`, 'no-name'],
     [HEADER.replace('M1', 'M2') + LEG, 'leg-2-truncated'],
     [withLeg(7, 'Y1L'), 'leg-1-invalid-iata'],
+    [`${HEADER}${LEG.replace('123 ', '123')}>5180`, 'leg-1-truncated'],
   ])('refuses %j: %s', (text, reason) => {
     expect(parseBCBP(text)).toEqual({ ok: false, reason })
   })
@@ -62,6 +63,9 @@ describe('parseBCBP', () => {
     ['DOE/JANE ANN MRS.', 'JANE ANN DOE'],
     ['DOE/DRAGAN', 'DRAGAN DOE'],
     ['DOE/MR', 'DOE'],
+    ['DOE/JANEMRS', 'JANE DOE'],
+    ['DOE/TOM CHD', 'TOM DOE'],
+    ['HASSAN/AMR', 'AMR HASSAN'],
     ['JANE DOE', 'JANE DOE'],
   ])('names the passenger of %s', (nameField, name) => {
     expect(parseBCBP(`M1${nameField.padEnd(20)}E${LEG}`)).toMatchObject({ data: { pax_name: name } })
@@ -71,6 +75,7 @@ describe('parseBCBP', () => {
     ['2026-01-05', '350', '2025-12-16'],
     ['2025-01-05', '366', '2024-12-31'],
     ['2026-01-05', '030', '2026-01-30'],
+    ['2025-12-20', '005', '2026-01-05'],
     ['2026-01-05', '   ', null],
     ['2026-01-05', '367', null],
   ])('on %s dates day %j as %s', (today, day, date) => {

@@ -29,21 +29,26 @@ const HEADER_LENGTH = 23
 const LEG_LENGTH = 37
 const DAY_MS = 86_400_000
 
-const TITLE = /(?:^|\s)(?:MR|MRS|MS|MISS|DR|PROF)\.?$/i
+const TITLE = /(?:^|\s)(?:MR|MRS|MS|MISS|MSTR|CHD|INF|DR|PROF)\.?$/i
+/** Many airlines leave no blank before it. Short names that merely end alike keep their letters. */
+const GLUED_TITLE = /(?<=\S{3})(?:MRS|MR|MISS|MSTR|CHD)$/i
 
 /** "DOE/JANE MRS" becomes "JANE DOE". */
 function formatPaxName(nameField: string): string {
   const [surname = '', given = ''] = nameField.trim().split('/')
-  return `${given.trim().replace(TITLE, '').trim()} ${surname.trim()}`.trim()
+  const names = given.trim()
+  const untitled = TITLE.test(names) ? names.replace(TITLE, '') : names.replace(GLUED_TITLE, '')
+  return `${untitled.trim()} ${surname.trim()}`.trim()
 }
 
-/** A pass gives the day of the year only. One far ahead of today was last year's. */
+/** A pass gives the day of the year only; the nearest such day is meant, also across the turn of the year. */
 function julianToIso(dayText: string, now: number): string | null {
   const day = /^\d{1,3}$/.test(dayText.trim()) ? Number(dayText) : 0
   if (day < 1 || day > 366) return null
   const year = new Date(now).getUTCFullYear()
   const thisYear = Date.UTC(year, 0, day)
-  const date = thisYear - now > 180 * DAY_MS ? Date.UTC(year - 1, 0, day) : thisYear
+  const ahead = (thisYear - now) / DAY_MS
+  const date = ahead > 180 ? Date.UTC(year - 1, 0, day) : ahead < -180 ? Date.UTC(year + 1, 0, day) : thisYear
   return new Date(date).toISOString().slice(0, 10)
 }
 
@@ -67,14 +72,17 @@ function readLeg(text: string): BoardingPassLeg {
   }
 }
 
+/** Where the number and the day of the flight belong; letters there mean that a blank has been lost before them. */
+const isInPlace = (leg: string) => /^(?:\d{4}[A-Z ]|\s{5})(?:\d{3}|\s{3})/.test(leg.slice(16))
+
 const isAirport = (code: string) => /^[A-Z]{3}$/.test(code)
 
 const unread = (reason: string): UnreadBoardingPass => ({ ok: false, reason })
 
 /** Reads the text of an IATA bar-coded boarding pass (Resolution 792). */
-export function parseBCBP(text: unknown): ParsedBoardingPass | UnreadBoardingPass {
-  if (typeof text !== 'string') return unread('not-a-string')
-  const pass = text.replaceAll('\r', '')
+export function parseBCBP(barcode: unknown): ParsedBoardingPass | UnreadBoardingPass {
+  if (typeof barcode !== 'string') return unread('not-a-string')
+  const pass = barcode.replaceAll('\r', '')
   if (pass.length < HEADER_LENGTH + LEG_LENGTH) return unread('too-short')
   if (!pass.startsWith('M')) return unread('not-bcbp')
   if (!/[1-4]/.test(pass.charAt(1))) return unread('invalid-leg-count')
@@ -88,8 +96,10 @@ export function parseBCBP(text: unknown): ParsedBoardingPass | UnreadBoardingPas
   let start = HEADER_LENGTH
   for (let n = 1; n <= legCount; n += 1) {
     if (pass.length - start < LEG_LENGTH) return unread(`leg-${n}-truncated`)
-    const leg = readLeg(pass.slice(start, start + LEG_LENGTH))
+    const text = pass.slice(start, start + LEG_LENGTH)
+    const leg = readLeg(text)
     if (!isAirport(leg.from_iata) || !isAirport(leg.to_iata)) return unread(`leg-${n}-invalid-iata`)
+    if (!isInPlace(text)) return unread(`leg-${n}-truncated`)
     legs.push(leg)
     start += LEG_LENGTH + leg.cond_field_len
   }

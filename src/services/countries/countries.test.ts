@@ -22,6 +22,9 @@ it('has every country under unique codes, the deployment and its neighbours incl
 it.each([
   ['AFG', 'AF'],
   [' qli ', 'QL'],
+  ['D', 'DE'],
+  ['GBN', 'GB'],
+  ['RKS', 'XK'],
   ['XXX', ''],
   ['', ''],
   [null, ''],

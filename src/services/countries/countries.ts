@@ -41,10 +41,22 @@ export function installCountries(): void {
   void loadSubdivisions().catch(() => {})
 }
 
+/** What passports write in place of a country's own three letters. */
+const OF_DOCUMENTS: Readonly<Record<string, string>> = {
+  D: 'DE',
+  GBD: 'GB',
+  GBN: 'GB',
+  GBO: 'GB',
+  GBP: 'GB',
+  GBS: 'GB',
+  RKS: 'XK',
+  UNK: 'XK',
+}
+
 /** The two-letter code that records carry, from a travel document's three letters; empty when unknown. */
 export function alpha3ToAlpha2(code: string | null | undefined): string {
   const code3 = String(code ?? '')
     .trim()
     .toUpperCase()
-  return table.find((country) => country.code3 === code3)?.code2 ?? ''
+  return table.find((country) => country.code3 === code3)?.code2 ?? OF_DOCUMENTS[code3] ?? ''
 }

@@ -1,3 +1,5 @@
+import type { Doubts } from './doubts'
+
 export type Sex = 'MALE' | 'FEMALE' | 'OTHER' | ''
 
 /** What a reader found in a text. Empty text where it found nothing. */
@@ -12,6 +14,8 @@ export interface IdentityReading {
   nationality_iso3: string
   passport_no: string
   expiry_iso: string
+  /** What should be compared with the document, and why. */
+  doubts?: Doubts
 }
 
 /** Each true or false as the check digit says, null when the digit itself can't be read. */

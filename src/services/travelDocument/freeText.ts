@@ -1,3 +1,4 @@
+import { PRINTED_NAME } from './doubts'
 import type { IdentityReading } from './document'
 import { fullName, tidyName } from './identity'
 
@@ -45,5 +46,5 @@ export function rescueNameFromOcr(text: string): IdentityReading | null {
   if (!best) return null
   const [surname = '', ...others] = best.tokens.map(tidyName)
   const given = others.join(' ')
-  return nameOnly('OCR_RESCUE', surname, given, fullName(given, surname))
+  return { ...nameOnly('OCR_RESCUE', surname, given, fullName(given, surname)), doubts: PRINTED_NAME }
 }

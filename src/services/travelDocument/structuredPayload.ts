@@ -1,7 +1,7 @@
 import type { IdentityReading } from './document'
 import { fullName, normaliseSex, tidyName } from './identity'
 
-type Field = Exclude<keyof IdentityReading, 'format'>
+type Field = Exclude<keyof IdentityReading, 'format' | 'doubts'>
 type Names = Record<Field, readonly string[]>
 type Lookup = (name: string) => unknown
 
@@ -39,19 +39,23 @@ const KEYS: Names = {
 const textOf = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : ''
 
+const NO_FULL_DATE = { dob_iso: 'Not taken over: no full date' }
+
 function read(format: IdentityReading['format'], names: Names, lookup: Lookup): IdentityReading {
   const first = (wanted: Field) =>
     names[wanted].map((name) => textOf(lookup(name))).find((text) => text.trim()) ?? ''
+  const dob_iso = first('dob_iso')
   return {
     format,
     name: tidyName(first('name')),
     surname: tidyName(first('surname')),
     given: tidyName(first('given')),
     sex: normaliseSex(first('sex')),
-    dob_iso: first('dob_iso'),
+    dob_iso,
     nationality_iso3: first('nationality_iso3').trim().toUpperCase(),
     passport_no: first('passport_no').trim().toUpperCase(),
     expiry_iso: first('expiry_iso'),
+    ...(dob_iso && !/^\s*\d{4}-\d\d-\d\d/.test(dob_iso) && { doubts: NO_FULL_DATE }),
   }
 }
 

@@ -1,4 +1,5 @@
 import type { Td1Checksums, Td1Reading } from './document'
+import { cardDoubts, zoneDoubts } from './doubts'
 import { normaliseSex } from './identity'
 import { code, field, isNameField, mrzDateToIso, mrzLines, readMrzNames } from './mrzFields'
 import { td1CheckDigits } from './td1CheckDigits'
@@ -32,12 +33,24 @@ export function parseMrzTd1(text: string): Td1Reading | null {
   const names = third && isNameField(third) && readMrzNames(toCardWidth(third))
   if (!first || !second || !names) return null
 
-  const { repaired, lines } = repairTd1Lines(toCardWidth(first), toCardWidth(second))
+  const recognised = [toCardWidth(first), toCardWidth(second)] as const
+  const { repaired, lines } = repairTd1Lines(...recognised)
   const [numberLine, dateLine] = lines
   const checksums = td1CheckDigits(numberLine, dateLine)
   const issuer = code(field(numberLine, 3, 5))
   const nationality = code(field(dateLine, 16, 18))
   const documentNumber = code(field(numberLine, 6, 14))
+  const changed = (line: 0 | 1, from: number, to: number) =>
+    field(recognised[line], from, to) !== field(lines[line], from, to)
+  const doubts = zoneDoubts({
+    nameField: toCardWidth(third),
+    nationality: nationality || issuer,
+    checked: {
+      passport_no: [field(numberLine, 6, 14), field(numberLine, 15)],
+      dob_iso: [field(dateLine, 1, 6), field(dateLine, 7)],
+      expiry_iso: [field(dateLine, 9, 14), field(dateLine, 15)],
+    },
+  })
   return {
     format: 'TD1',
     ...names,
@@ -52,5 +65,13 @@ export function parseMrzTd1(text: string): Td1Reading | null {
     confidence: confidenceIn(checksums, repaired),
     warnings: CHECKS.filter((check) => !checksums[check]).map((check) => WARNINGS[check]),
     repaired,
+    doubts: cardDoubts(doubts, {
+      repaired: {
+        passport_no: changed(0, 6, 14),
+        dob_iso: changed(1, 1, 6),
+        expiry_iso: changed(1, 9, 14),
+      },
+      lines: recognised,
+    }),
   }
 }

@@ -1,4 +1,5 @@
 import type { IdentityReading } from './document'
+import { zoneDoubts } from './doubts'
 import { normaliseSex } from './identity'
 import { code, field, flatMrz, isNameField, mrzDateToIso, mrzLines, readMrzNames } from './mrzFields'
 
@@ -8,14 +9,29 @@ type LinePair = [first: string, second: string]
 function readZone(format: 'TD3' | 'TD2', [first, second]: LinePair): IdentityReading | null {
   const names = readMrzNames(first.slice(5))
   if (!names) return null
+  const last = second.length
+  const nationality_iso3 = code(field(second, 11, 13)) || code(field(first, 3, 5))
   return {
     format,
     ...names,
     sex: normaliseSex(field(second, 21)),
     dob_iso: mrzDateToIso(field(second, 14, 19), false),
-    nationality_iso3: code(field(second, 11, 13)),
+    nationality_iso3: format === 'TD3' ? nationality_iso3 : code(field(second, 11, 13)),
     passport_no: code(field(second, 1, 9)),
     expiry_iso: mrzDateToIso(field(second, 22, 27), true),
+    doubts: zoneDoubts({
+      nameField: first.slice(5),
+      nationality: nationality_iso3,
+      checked: {
+        passport_no: [field(second, 1, 9), field(second, 10)],
+        dob_iso: [field(second, 14, 19), field(second, 20)],
+        expiry_iso: [field(second, 22, 27), field(second, 28)],
+      },
+      composite: [
+        field(second, 1, 10) + field(second, 14, 20) + field(second, 22, last - 1),
+        field(second, last),
+      ],
+    }),
   }
 }
 
@@ -48,12 +64,15 @@ function runTogether(text: string): LinePair | null {
 export function parseMrzTd3(text: string): IdentityReading | null {
   const lines = mrzLines(text).filter((line) => line.length >= 30)
   const pair = neighbours(lines, 44) ?? neighbours(lines, 38) ?? runTogether(text)
-  const reading = pair && readZone('TD3', pair)
-  return reading && { ...reading, nationality_iso3: reading.nationality_iso3 || code(field(pair[0], 3, 5)) }
+  return pair && readZone('TD3', pair)
 }
+
+/** The French identity card of before 2021 has lines as long, with other things in other places. */
+const isOldFrenchCard = (first: string) => first.startsWith('IDFRA')
 
 /** Two lines of 36 characters. */
 export function parseMrzTd2(text: string): IdentityReading | null {
   const [first, second] = mrzLines(text).filter((line) => line.length === 36)
-  return first && second && isNameField(first.slice(5)) ? readZone('TD2', [first, second]) : null
+  if (!first || !second || !isNameField(first.slice(5)) || isOldFrenchCard(first)) return null
+  return readZone('TD2', [first, second])
 }

@@ -20,6 +20,14 @@ export interface CaptureFormValues {
   name: string
   signs: CardinalSign[]
   document: NonNullable<CaptureValues['document']>
+  /** What the document filled in, and what of it is uncertain; null without a document. */
+  scanned: ScannedValues | null
+}
+
+export interface ScannedValues {
+  name?: string
+  gender?: CaptureValues['gender']
+  doubts: readonly string[]
 }
 
 type Message = 'direction' | 'gender' | 'symptoms' | 'name' | 'temp' | 'tempWarn'
@@ -35,6 +43,7 @@ const emptyValues = (): CaptureFormValues => ({
   name: '',
   signs: [],
   document: {},
+  scanned: null,
 })
 
 /** One traveller at a time: what was entered, what is wrong with it, and whether it can be saved. */

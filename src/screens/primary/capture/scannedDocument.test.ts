@@ -2,7 +2,7 @@
 import { describe, expect, it } from 'vitest'
 import { createDocumentPanel } from '@/frames/travelDocument/documentPanel'
 import { createCaptureForm } from './captureForm'
-import { ageFromBirthDate, applyScannedDocument } from './scannedDocument'
+import { ageFromBirthDate, applyScannedDocument, removeScannedDocument } from './scannedDocument'
 
 const PASSPORT = 'P<FRAERIKSSON<<ANNA<MARIA<<<<<<<<<<<<<<<<<<<\nL898902C36FRA7408122F1204159ZE184226B<<<<<10'
 
@@ -44,6 +44,27 @@ describe('a pasted document', () => {
       travel_document_type: 'PASSPORT',
       travel_document_number: 'X1234567',
     })
+  })
+
+  it('takes all of it back when another traveller steps up', () => {
+    const { form, paste } = start()
+    paste(PASSPORT)
+    expect(form.values.gender).toBe('FEMALE')
+    paste(PASSPORT.replace('ANNA<MARIA<', 'PETER<<<<<<').replace('2F1', '2M1'))
+    expect(form.values).toMatchObject({ name: 'Peter Eriksson', gender: 'MALE' })
+    paste('Tom Doe')
+    expect(form.values).toMatchObject({ name: 'Tom Doe', gender: null })
+    expect(form.values.document).toEqual({ travel_document_type: 'PASSPORT' })
+    removeScannedDocument(form)
+    expect(form.values).toMatchObject({ name: '', document: {}, scanned: null })
+  })
+
+  it('says what of it is uncertain', () => {
+    const { form, paste } = start()
+    paste(PASSPORT.replace('740812', '740813'))
+    expect(form.values.scanned?.doubts).toEqual([
+      'DOB: The check digit does not fit: compare with the document',
+    ])
   })
 
   it.each([

@@ -21,22 +21,51 @@ export function ageFromBirthDate(birthDate: string, today = new Date()): number 
   return age < 0 ? null : age
 }
 
-/** Fills the form from a document. What the document does not say stays, and so does a chosen sex. */
-export function applyScannedDocument({ values, choose }: CaptureForm, found: ParsedTravelDocument): void {
-  if (found.name) choose('name', found.name.slice(0, NAME_MAX_LENGTH))
-  if (!values.gender && (found.sex === 'MALE' || found.sex === 'FEMALE')) choose('gender', found.sex)
+/** Takes off what a document filled in. What the officer has changed since stays. */
+export function removeScannedDocument({ values, choose }: CaptureForm): void {
+  const { scanned } = values
+  if (scanned?.name && values.name === scanned.name) choose('name', '')
+  if (scanned?.gender && values.gender === scanned.gender) choose('gender', null)
+  values.document = {}
+  values.scanned = null
+}
 
-  const number = found.passport_no.slice(0, DOCUMENT_NUMBER_MAX_LENGTH)
-  // Two documents are never mixed: the first may have been somebody else's.
-  if (number && number !== values.document.travel_document_number) values.document = {}
-  const { document } = values
+/** In the order in which they are read out; what the form does not take over needs no second look. */
+const TAKEN_OVER = [
+  ['name', 'Name'],
+  ['sex', 'Sex'],
+  ['dob_iso', 'DOB'],
+  ['nationality_iso3', 'Nationality'],
+  ['passport_no', 'Passport No.'],
+] as const
+
+/**
+ * Fills the form from a document in place of the one before, which may have been somebody else's. A sex that
+ * the officer chose stays.
+ */
+export function applyScannedDocument(form: CaptureForm, found: ParsedTravelDocument): void {
+  removeScannedDocument(form)
+  const { values, choose } = form
+  const name = found.name.slice(0, NAME_MAX_LENGTH)
+  if (name) choose('name', name)
+  const gender = !values.gender && (found.sex === 'MALE' || found.sex === 'FEMALE') ? found.sex : undefined
+  if (gender) choose('gender', gender)
+
   const nationality = alpha3ToAlpha2(found.nationality_iso3)
-  if (nationality) document.traveler_nationality_country_code = nationality
-  if (number) document.travel_document_number = number
-  document.travel_document_type = found.format === 'TD1' ? 'NATIONAL_ID' : 'PASSPORT'
+  const number = found.passport_no.slice(0, DOCUMENT_NUMBER_MAX_LENGTH)
   const born = birthDay(found.dob_iso)
-  if (!born) return
-  document.traveler_dob = born
-  const age = ageFromBirthDate(born)
-  if (age !== null) document.traveler_age_years = age
+  const age = born === null ? null : ageFromBirthDate(born)
+  values.document = {
+    ...(nationality && { traveler_nationality_country_code: nationality }),
+    ...(number && { travel_document_number: number }),
+    travel_document_type: found.format === 'TD1' ? 'NATIONAL_ID' : 'PASSPORT',
+    ...(born && { traveler_dob: born }),
+    ...(age !== null && { traveler_age_years: age }),
+  }
+  const { doubts = {} } = found
+  values.scanned = {
+    name,
+    gender,
+    doubts: TAKEN_OVER.flatMap(([field, label]) => (doubts[field] ? [`${label}: ${doubts[field]}`] : [])),
+  }
 }
