@@ -11,6 +11,12 @@ export interface Findings<T> {
 /** Few enough that an old phone stays responsive while a large store is read through. */
 const READ_AT_ONCE = 200
 
+export interface Finder<T> {
+  (): Promise<Findings<T>>
+  /** Follows the store no longer. */
+  stop: () => void
+}
+
 /**
  * The few records of a store in which `look` finds something, and what it found. The store is read
  * through once; from then on only records that were written to are looked at again. Where they all lie
@@ -20,14 +26,14 @@ export function keepFinding<S extends StoreName, T>(
   store: S,
   look: (record: StoreRecord<S>) => T | null,
   within?: { index: StoreIndex<S>; range: IDBValidKey | IDBKeyRange },
-): () => Promise<Findings<T>> {
+): Finder<T> {
   const found = new Map<IDBValidKey, T>()
   const changed = new Set<IDBValidKey>()
   let isReadThrough = false
   let total: number | null = null
   let running: Promise<Findings<T>> | null = null
 
-  onStoreWrites((writes) => {
+  const stop = onStoreWrites((writes) => {
     for (const key of writes.get(store) ?? []) changed.add(key)
   })
 
@@ -78,10 +84,11 @@ export function keepFinding<S extends StoreName, T>(
     return { total, found }
   }
 
-  return () => {
+  const find = () => {
     running ??= refresh().finally(() => {
       running = null
     })
     return running
   }
+  return Object.assign(find, { stop })
 }

@@ -1,4 +1,4 @@
-import { keepFinding, type Findings } from '@/db/findings'
+import { keepFinding, type Finder, type Findings } from '@/db/findings'
 import type { SyncFields } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { isUpToDate } from './recordState'
@@ -28,7 +28,7 @@ export type CountedStore = (typeof COUNTED_STORES)[number]
 
 const finders = Object.fromEntries(
   COUNTED_STORES.map((store) => [store, keepFinding(store, unsettledIn)]),
-) as Record<CountedStore, () => Promise<Findings<Unsettled>>>
+) as Record<CountedStore, Finder<Unsettled>>
 
 /** The records of a store that the server lacks; those it has are read once a page and not again. */
 export const unsettledRecords = (store: CountedStore): Promise<Findings<Unsettled>> => finders[store]()

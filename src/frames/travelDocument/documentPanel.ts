@@ -50,7 +50,7 @@ export function createDocumentPanel(apply: (found: ParsedTravelDocument) => unkn
     status: '',
     progress: '',
     busy: false,
-    guideCollapsed: readText(GUIDE_KEY) === '1',
+    guideCollapsed: readText(GUIDE_KEY) !== '0',
   })
 
   function openDocumentPanel(): void {

@@ -35,7 +35,10 @@ const keepDay = (day: string) =>
 let kept: { day: string; find: ReturnType<typeof keepDay> } | null = null
 
 function screeningsOf(day: string) {
-  if (kept?.day !== day) kept = { day, find: keepDay(day) }
+  if (kept?.day !== day) {
+    kept?.find.stop()
+    kept = { day, find: keepDay(day) }
+  }
   return kept.find()
 }
 

@@ -1,20 +1,26 @@
 import { onUnmounted, ref } from 'vue'
 import { readSignedInUser } from '@/access/session'
+import { nowTimestamp } from '@/core/recordTime'
 import { onStoreWrites } from '@/db/changes'
 import { STORES } from '@/db/schema'
 import { NO_FIGURES, readFigures } from './figures'
 
 const FOLLOW_AFTER_MS = 250
 
+const utcDay = () => nowTimestamp().slice(0, 10)
+
 /** The figures of the officer's point of entry, kept up with whatever is stored or uploaded. */
-export function useFigures(day: string) {
+export function useFigures() {
   const figures = ref(NO_FIGURES)
+  /** The UTC date that counts as today; it may turn while the screen is shown. */
+  const today = ref(utcDay())
 
   async function loadStats(): Promise<void> {
     const { poe_code } = readSignedInUser()
+    today.value = utcDay()
     if (!poe_code) return
     try {
-      figures.value = await readFigures(poe_code, day)
+      figures.value = await readFigures(poe_code, today.value)
     } catch (error) {
       console.error('[PS] loadStats', error)
     }
@@ -34,5 +40,5 @@ export function useFigures(day: string) {
     clearTimeout(timer)
   })
 
-  return { figures, loadStats }
+  return { figures, today, loadStats }
 }
