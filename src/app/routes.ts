@@ -42,7 +42,9 @@ export const ROUTES: readonly RouteRecordRaw[] = [
     component: () => import('@/screens/referrals/queue/NotificationsCenter.vue'),
   }),
   named('/secondary-screening/records', 'SecondaryRecords', planned('Secondary Case Records')),
-  named('/contact-tracing/:secondaryUuid?', 'ContactTracingCapture', planned('Contact Tracing')),
+  named('/contact-tracing/:secondaryUuid?', 'ContactTracingCapture', {
+    component: () => import('@/screens/referrals/contacts/ContactTracingCapture.vue'),
+  }),
   named('/secondary-screening/:notificationId', 'SecondaryScreening', planned('Secondary Case')),
   named('/alerts/matrix', 'AlertMatrix', {
     component: () => import('@/screens/alerts/matrix/AlertMatrix.vue'),
