@@ -8,11 +8,13 @@ import { serverIdOf } from '@/db/serverCopy'
 import { buildCaseSyncPayload, type CaseBodyOptions } from '@/records/caseBody'
 import { buildCaseHeaderBody } from '@/records/caseHeaderBody'
 import { isFinished } from '@/records/caseOutcome'
+import { confirmCaseNumber, noteCaseNumber } from './caseNumber'
 import { emitSyncEvent } from './events'
 import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from './recordState'
 import { postSyncJson, reportedRequest } from './reportedRequest'
 import { serverNow } from './serverTime'
 import { isClientError } from './stores/outcome'
+import { inTurn } from './turns'
 import { isLasting, uploadOutcome, type StoredAnswer, type UploadOutcome } from './uploadOutcome'
 
 const STORE = STORES.SECONDARY_SCREENINGS
@@ -59,26 +61,12 @@ export interface CaseTransmission {
   record: SecondaryCase | null
 }
 
-const lastTurns = new Map<string, Promise<unknown>>()
-
-/** Whether somebody is sending this case. */
-export const isCaseUnderWay = (caseUuid: string): boolean => lastTurns.has(caseUuid)
-
 /**
  * Carries a case to the server and marks on it what became of that, for the case form, the register and the
- * sync engine alike. Uploads of one case go one after another, in the order in which they were asked for.
+ * sync engine alike.
  */
-export function transmitCase(caseUuid: string, sender: CaseSender): Promise<CaseTransmission> {
-  const before = lastTurns.get(caseUuid) ?? Promise.resolve()
-  const transmission = before.then(() => transmit(caseUuid, sender))
-  const turn = transmission
-    .catch(() => {})
-    .finally(() => {
-      if (lastTurns.get(caseUuid) === turn) lastTurns.delete(caseUuid)
-    })
-  lastTurns.set(caseUuid, turn)
-  return transmission
-}
+export const transmitCase = (caseUuid: string, sender: CaseSender): Promise<CaseTransmission> =>
+  inTurn(caseUuid, () => transmit(caseUuid, sender))
 
 const MARK_TRIES = 3
 
@@ -103,13 +91,19 @@ async function transmit(caseUuid: string, sender: CaseSender): Promise<CaseTrans
   const taken = await takeUp(caseUuid)
   if (!taken) return ended({ kind: 'unsent', why: stored ? 'edited meanwhile' : 'not stored' })
 
-  const opened = serverIdOf(taken) ? taken : await openOnServer(taken, sender, requests)
+  const confirmed = await confirmCaseNumber(taken)
+  if (confirmed.kind === 'unheard') {
+    await markFailed(STORE, taken, reasonOf(confirmed))
+    return ended({ kind: 'unheard', step: 'case', why: confirmed.why })
+  }
+  const opened = confirmed.kind === 'stored' ? taken : await openOnServer(taken, sender, requests)
   if ('kind' in opened) return ended(opened)
   return ended(await sendWhole(opened, sender, requests))
 }
 
-const referenced = <S extends 'notifications' | 'primary_screenings'>(store: S, key: string | null) =>
-  key ? dbGet(store, key) : null
+/** The case can do without what it refers to. */
+const referenced = async <S extends 'notifications' | 'primary_screenings'>(store: S, key: string | null) =>
+  key ? dbGet(store, key).catch(() => null) : null
 
 async function openOnServer(
   sent: SecondaryCase,
@@ -135,6 +129,7 @@ async function openOnServer(
     return { kind: outcome.kind, step: 'header', why: outcome.why }
   }
   const ids = { id: outcome.id, server_id: outcome.id }
+  noteCaseNumber(sent.client_uuid, outcome.id)
   // Should the page end now, the case is not opened a second time.
   await patchRecord(STORE, sent.client_uuid, null, (stored) => ({ ...stored, ...ids }))
   emitSyncEvent('secondary-phase1', { client_uuid: sent.client_uuid, server_id: outcome.id })

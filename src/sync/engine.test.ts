@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vites
 import { startServer, type RunningServer } from '@server/app'
 import { casesOf } from '@server/domain/cases'
 import { referralsOf, screeningsOf } from '@server/domain/screenings'
+import { beginTransaction } from '@/db/connection'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
 import type {
@@ -270,6 +271,110 @@ it('asks the server once more for a referral whose number got lost on the way', 
   expect(screeningsOf(server.database).where('client_uuid', screening.client_uuid)).toHaveLength(1)
 })
 
+const contactOf = (record: SecondaryCase) =>
+  ({
+    client_uuid: `contact-${record.client_uuid}`,
+    created_by_user_id: officer.id,
+    secondary_screening_id: record.client_uuid,
+    surname: 'Roe',
+    sync_status: 'UNSYNCED',
+    record_version: 1,
+  }) as TracedContact
+
+it('sends a contact again that was faster than its case', async () => {
+  const record = await openCase(await capture())
+  const contact = contactOf(record)
+  await dbPut('traced_contacts', contact)
+  controls().disturb({ path: '/secondary-screenings', status: 503 })
+  await flushAll()
+  const caseIds = () =>
+    controls()
+      .requests('/traced-contacts')
+      .map(({ body }) => (body as TracedContact).secondary_screening_id)
+  expect(caseIds()).toEqual([null])
+  // While the case is away the contact waits, and costs nothing.
+  const waiting = await dbGet('traced_contacts', contact.client_uuid)
+  await flushAll()
+  expect(await dbGet('traced_contacts', contact.client_uuid)).toEqual(waiting)
+  letMinutesPass(5)
+  await flushAll()
+  await flushAll()
+  expect(caseIds()).toEqual([null, (await caseNow(record.client_uuid)).id])
+  expect((await dbGet('traced_contacts', contact.client_uuid))?.sync_status).toBe('SYNCED')
+})
+
+it('writes over no stranger whose case has taken the number of one that the server lost', async () => {
+  const record = await openCase(await capture())
+  await flushAll()
+  const cases = casesOf(server.database)
+  const [held] = cases.where('client_uuid', record.client_uuid)
+  const stranger = { ...held!, client_uuid: `stranger-${held!.id}` }
+  server.database.write(cases.change(stranger))
+  letMinutesPass(60)
+  await dbPut('secondary_screenings', {
+    ...(await caseNow(record.client_uuid)),
+    case_status: 'DISPOSITIONED',
+    sync_status: 'UNSYNCED',
+    record_version: 50,
+  })
+  await dbPut('alerts', {
+    ...makeRecordEnvelope(officer, { alert_code: 'VHF', secondary_screening_id: record.client_uuid }),
+  } as CaseAlert)
+  await flushAll()
+  expect(cases.get(held!.id)).toEqual(stranger)
+  const [anew] = cases.where('client_uuid', record.client_uuid)
+  expect(anew).toMatchObject({ case_status: 'DISPOSITIONED' })
+  expect(controls().requests('/alerts')[0]?.body).toMatchObject({ secondary_screening_id: anew!.id })
+})
+
+it('brings a feverish traveller, the case and its alert before a long queue of healthy ones', async () => {
+  for (let traveller = 0; traveller < 60; traveller += 1) await capture(false)
+  const record = await openCase(await capture(), { client_uuid: 'zzz' })
+  await dbPut('alerts', {
+    ...makeRecordEnvelope(officer, { alert_code: 'VHF', secondary_screening_id: record.client_uuid }),
+  } as CaseAlert)
+  expect(await flushAll()).toMatchObject({ primary: { pushed: 61 }, alerts: { pushed: 1 } })
+  const paths = controls()
+    .requests('', 'POST')
+    .map(({ path }) => path.replace('/api', ''))
+  expect(paths.indexOf('/alerts')).toBeLessThan(5)
+  expect(paths.filter((path) => path === '/primary-screenings')).toHaveLength(61)
+})
+
+it('finds a case that a tab stored which ended before it could say so', async () => {
+  const record = await openCase(await capture())
+  await flushAll()
+  const stored = {
+    ...(await caseNow(record.client_uuid)),
+    case_status: 'DISPOSITIONED',
+    sync_status: 'UNSYNCED',
+  }
+  const unannounced = await beginTransaction('secondary_screenings', 'readwrite')
+  await unannounced.objectStore('secondary_screenings').put({ ...stored, record_version: 90 })
+  letMinutesPass(1)
+  await flushAll('focus')
+  expect(casesOf(server.database).where('client_uuid', record.client_uuid)).toMatchObject([
+    { case_status: 'DISPOSITIONED' },
+  ])
+})
+
+it('sends what lies behind a damaged record', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const captured = [await capture(false), await capture(false), await capture(false)]
+  const [damaged, ...others] = captured.map(({ screening }) => screening.client_uuid).sort()
+  const { get } = IDBObjectStore.prototype
+  vi.spyOn(IDBObjectStore.prototype, 'get').mockImplementation(function (this: IDBObjectStore, key) {
+    if (key === damaged) throw new DOMException('Failed to read large value', 'DataError')
+    return get.call(this, key)
+  })
+  expect(await flushAll()).toMatchObject({ primary: { pushed: 2 } })
+  expect(
+    controls()
+      .requests('/primary-screenings')
+      .map(({ body }) => (body as PrimaryScreening).client_uuid),
+  ).toEqual(others)
+})
+
 it('writes an alert that waits for its case once, not at every pass', async () => {
   const alert = makeRecordEnvelope(officer, { secondary_screening_id: 'later', alert_code: 'VHF' })
   await dbPut('alerts', alert as CaseAlert)
@@ -300,9 +405,12 @@ it('sends what the server refused only after a long wait, or when asked to', asy
   expect(events.join()).not.toContain(screening.traveler_full_name)
 })
 
-it('brings a void to a server that has lost the record', async () => {
+it('brings a void, with a correction before it, to a server that has lost the record', async () => {
   const { screening } = await capture()
   await flushAll()
+  const now = (await dbGet('primary_screenings', screening.client_uuid))!
+  const corrected = { ...now, traveler_full_name: 'Jane Roe', record_version: now.record_version + 1 }
+  await dbPut('primary_screenings', corrected)
   await voidScreening(screening.client_uuid, 'Entered twice by mistake')
   controls().disturb({ path: '/void', status: 404 })
   for (let pass = 0; pass < 2; pass += 1) {
@@ -310,7 +418,7 @@ it('brings a void to a server that has lost the record', async () => {
     await flushAll()
   }
   expect(screeningsOf(server.database).where('client_uuid', screening.client_uuid)).toMatchObject([
-    { record_status: 'VOIDED' },
+    { record_status: 'VOIDED', traveler_full_name: 'Jane Roe' },
   ])
   expect(controls().requests('/primary-screenings')).toHaveLength(3)
 })

@@ -1,14 +1,9 @@
 import { APP_CONFIG } from '@/core/appConfig'
 import { messageOf } from '@/core/errors'
-import { STORES } from '@/db/schema'
 import { emitSyncEvent, syncLog } from './events'
+import { runPasses, type FlushStatistics } from './passes'
 import { rearmAll } from './rearm'
-import { lookEverywhere, pushStore, unfinishedCases, uploadsInFlight, type StoreTally } from './storePass'
-import { pushAlert } from './stores/alerts'
-import { pushCaseHeader, pushCaseSync } from './stores/cases'
-import { reconcileNotification } from './stores/notifications'
-import { pushPrimary } from './stores/primaryScreenings'
-import { pushTracedContact } from './stores/tracedContacts'
+import { lookEverywhere, uploadsInFlight } from './storePass'
 import { isOnline, POLL_MS_HIDDEN, POLL_MS_VISIBLE, startTriggers } from './triggers'
 
 export { getPendingCounts } from './pendingCounts'
@@ -20,17 +15,6 @@ declare global {
   var __SYNC_FLUSH__: ((reason?: string) => Promise<FlushResult>) | undefined
 }
 
-/** The passes of a flush, in their order: what others refer to goes first. */
-const PASSES = {
-  primary: () => pushStore(STORES.PRIMARY_SCREENINGS, pushPrimary),
-  notifications: () => pushStore(STORES.NOTIFICATIONS, reconcileNotification),
-  secondaryP1: () => pushStore(STORES.SECONDARY_SCREENINGS, pushCaseHeader),
-  secondaryP2: () => pushStore(STORES.SECONDARY_SCREENINGS, pushCaseSync, unfinishedCases(), 'p2'),
-  alerts: () => pushStore(STORES.ALERTS, pushAlert),
-  tracedContacts: () => pushStore(STORES.TRACED_CONTACTS, pushTracedContact),
-} as const
-type PassName = keyof typeof PASSES
-export type FlushStatistics = Partial<Record<PassName, StoreTally>>
 export type FlushResult = { skipped: 'in-progress' | 'offline' } | FlushStatistics
 
 const KICK_DELAY_MS = 350
@@ -56,7 +40,7 @@ export async function flushAll(reason = 'manual'): Promise<FlushResult> {
   try {
     if (!bootRearmDone) await rearmAll()
     bootRearmDone = true
-    for (const name of Object.keys(PASSES) as PassName[]) stats[name] = await PASSES[name]()
+    await runPasses(stats)
     return stats
   } finally {
     flushing = false

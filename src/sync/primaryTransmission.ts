@@ -17,32 +17,15 @@ interface ScreeningAnswer extends StoredAnswer {
   notification?: { id?: number | null } | null
 }
 
-const underWay = new Map<string, Promise<UploadOutcome>>()
-
 /**
  * Carries one screening to the server, and its void when it is void: the upload's body can't say so. The
  * server's referral is noted on this device's own; the outcome is marked on the screening by the caller.
- * `beside` adds members to the body. Uploaders that come upon the same screening at the same time share one
- * answer.
+ * `beside` adds members to the body.
  */
-export function transmitScreening(
+export async function transmitScreening(
   screening: PrimaryScreening,
   beside: Record<string, unknown> = {},
   send: Send = requestJson,
-): Promise<UploadOutcome> {
-  // An attempt raises the version; only another content makes another upload.
-  const { record_version: _attempt, ...content } = buildPrimaryScreeningPayload(screening)
-  const key = JSON.stringify([screening.record_status, screening.void_reason, content])
-  const transmission =
-    underWay.get(key) ?? transmit(screening, beside, send).finally(() => underWay.delete(key))
-  underWay.set(key, transmission)
-  return transmission
-}
-
-async function transmit(
-  screening: PrimaryScreening,
-  beside: Record<string, unknown>,
-  send: Send,
 ): Promise<UploadOutcome> {
   if (screening.record_status !== 'VOIDED') return upload(screening, beside, send)
   const user_id = readSignedInUser().id ?? screening.created_by_user_id

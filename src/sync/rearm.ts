@@ -1,21 +1,35 @@
 import { messageOf } from '@/core/errors'
-import { dbGetMany, dbKeysByIndex } from '@/db/operations'
-import { STORES } from '@/db/schema'
+import { dbKeysByIndex } from '@/db/operations'
+import { STORES, type StoreRecord } from '@/db/schema'
 import { isFinished } from '@/records/caseOutcome'
 import { emitSyncEvent, syncLog } from './events'
 import { isUpToDate, patchRecord, startedAfresh, type SyncedStore } from './recordState'
 import { isForeignCopy } from './stores/caseState'
 import { COUNTED_STORES, unsettledRecords } from './unsettled'
 
+/** Changes one record after another; one that is damaged holds up no other. */
+async function patchEach<S extends SyncedStore>(
+  what: string,
+  store: S,
+  keys: readonly IDBValidKey[],
+  change: (stored: StoreRecord<S>) => StoreRecord<S>,
+): Promise<void> {
+  for (const key of keys)
+    await patchRecord(store, String(key), null, change).catch((error: unknown) =>
+      syncLog('warn', what, messageOf(error)),
+    )
+}
+
 /** What another uploader gave up on goes back into the queue. */
 export async function rearmFailedRecords(store: SyncedStore): Promise<void> {
+  const what = `rearm failed→unsynced for ${store}`
   try {
-    for (const key of await dbKeysByIndex(store, 'sync_status', 'FAILED'))
-      await patchRecord(store, String(key), null, (stored) =>
-        stored.sync_status === 'FAILED' ? { ...startedAfresh(stored), sync_status: 'UNSYNCED' } : stored,
-      )
+    const failed = await dbKeysByIndex(store, 'sync_status', 'FAILED')
+    await patchEach(what, store, failed, (stored) =>
+      stored.sync_status === 'FAILED' ? { ...startedAfresh(stored), sync_status: 'UNSYNCED' } : stored,
+    )
   } catch (error) {
-    syncLog('warn', `rearm failed→unsynced for ${store}`, messageOf(error))
+    syncLog('warn', what, messageOf(error))
   }
 }
 
@@ -24,14 +38,11 @@ export async function rearmSecondaryHalfSynced(): Promise<void> {
   const store = STORES.SECONDARY_SCREENINGS
   try {
     const { found } = await unsettledRecords(store)
-    for (const record of await dbGetMany(store, [...found.keys()])) {
-      if (!record || record.sync_status !== 'SYNCED' || isForeignCopy(record)) continue
-      await patchRecord(store, record.client_uuid, null, (stored) =>
-        stored.sync_status === 'SYNCED' && isFinished(stored) && !isUpToDate(stored)
-          ? { ...startedAfresh(stored), sync_status: 'UNSYNCED' }
-          : stored,
-      )
-    }
+    await patchEach('rearmSecondaryHalfSynced', store, [...found.keys()], (stored) =>
+      stored.sync_status === 'SYNCED' && isFinished(stored) && !isUpToDate(stored) && !isForeignCopy(stored)
+        ? { ...startedAfresh(stored), sync_status: 'UNSYNCED' }
+        : stored,
+    )
   } catch (error) {
     syncLog('warn', 'rearmSecondaryHalfSynced', messageOf(error))
   }
@@ -50,14 +61,11 @@ export async function resetStaleRecords(): Promise<number> {
   for (const store of COUNTED_STORES) {
     try {
       const { found } = await unsettledRecords(store)
-      const refused = [...found].filter(([, state]) => state.refused)
-      for (const [key] of refused) {
-        await patchRecord(store, String(key), null, (stored) => ({
-          ...startedAfresh(stored),
-          _4xx_streak: 0,
-        }))
+      const refused = [...found].filter(([, state]) => state.refused).map(([key]) => key)
+      await patchEach(`resetStaleRecords ${store}`, store, refused, (stored) => {
         resetCount += 1
-      }
+        return { ...startedAfresh(stored), _4xx_streak: 0 }
+      })
     } catch (error) {
       syncLog('warn', `resetStaleRecords ${store}`, messageOf(error))
     }

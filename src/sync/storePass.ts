@@ -1,5 +1,5 @@
 import { messageOf } from '@/core/errors'
-import { storeRevision } from '@/db/changes'
+import { noteStoreWrites, storeRevision } from '@/db/changes'
 import { dbGetMany, dbKeysByIndex } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES, type StoreRecord } from '@/db/schema'
@@ -7,6 +7,7 @@ import { syncLog } from './events'
 import { inBackoff, markFailed, type SyncedStore } from './recordState'
 import { needsPhase2 } from './stores/caseState'
 import type { PushOutcome } from './stores/outcome'
+import { isUnderWay } from './turns'
 import { unsettledRecords } from './unsettled'
 
 export interface StoreTally {
@@ -20,7 +21,10 @@ type Selection<S extends SyncedStore> = AsyncIterable<StoreRecord<S>>
 const READ_AT_ONCE = 50
 
 /** Reads the records a few at a time, so that a long queue neither fills the memory nor grows old. */
-async function* readInTurn<S extends SyncedStore>(store: S, keys: readonly IDBValidKey[]): Selection<S> {
+export async function* readInTurn<S extends SyncedStore>(
+  store: S,
+  keys: readonly IDBValidKey[],
+): Selection<S> {
   for (let at = 0; at < keys.length; at += READ_AT_ONCE)
     for (const record of await dbGetMany(store, keys.slice(at, at + READ_AT_ONCE))) if (record) yield record
 }
@@ -31,7 +35,7 @@ const atRest = new Map<SyncedStore, number>()
 /** Has the next pass look into every store. A tab that died may have written without a word. */
 export const lookEverywhere = (): void => atRest.clear()
 
-async function waitingKeys(store: SyncedStore): Promise<IDBValidKey[]> {
+export async function waitingKeys(store: SyncedStore): Promise<IDBValidKey[]> {
   const revision = storeRevision(store)
   if (atRest.get(store) === revision) return []
   try {
@@ -43,18 +47,23 @@ async function waitingKeys(store: SyncedStore): Promise<IDBValidKey[]> {
   }
 }
 
-export async function* waitingRecords<S extends SyncedStore>(store: S): Selection<S> {
-  const keys = await waitingKeys(store)
-  for await (const record of readInTurn(store, keys)) if (record.sync_status === 'UNSYNCED') yield record
+export async function* waitingRecords<S extends SyncedStore>(
+  store: S,
+  keys: readonly IDBValidKey[] | Promise<readonly IDBValidKey[]> = waitingKeys(store),
+): Selection<S> {
+  for await (const record of readInTurn(store, await keys))
+    if (record.sync_status === 'UNSYNCED') yield record
 }
 
 /** Whatever their status says, cases of which the server does not have everything. */
 export async function* unfinishedCases(): AsyncIterable<SecondaryCase> {
-  const keys = await unsettledRecords(STORES.SECONDARY_SCREENINGS).then(
-    ({ found }) => [...found.keys()].sort(),
-    () => [],
-  )
-  for await (const record of readInTurn(STORES.SECONDARY_SCREENINGS, keys))
+  const store = STORES.SECONDARY_SCREENINGS
+  const known = await unsettledRecords(store)
+  const unheardOf = (await waitingKeys(store)).filter((key) => !known.found.has(key))
+  // Written by a tab that ended before it could say so.
+  if (unheardOf.length) noteStoreWrites(new Map([[store, unheardOf]]))
+  const { found } = unheardOf.length ? await unsettledRecords(store) : known
+  for await (const record of readInTurn(store, [...found.keys()].sort()))
     if (await needsPhase2(record)) yield record
 }
 
@@ -76,7 +85,8 @@ export async function pushStore<S extends SyncedStore>(
   const tally: StoreTally = { pushed: 0, deferred: 0, errored: 0 }
   for await (const record of selection) {
     const key = `${record.client_uuid}:${phase}`
-    if (inFlight.has(key)) continue
+    // Another uploader is at it, and marks what becomes of it.
+    if (inFlight.has(key) || isUnderWay(record.client_uuid)) continue
     if (inBackoff(record)) {
       tally.deferred += 1
       continue
@@ -86,7 +96,7 @@ export async function pushStore<S extends SyncedStore>(
       tally[tallied(await push(record))] += 1
     } catch (error) {
       syncLog('error', `${store} push exception`, messageOf(error))
-      await markFailed(store, record, messageOf(error) || 'push exception')
+      await markFailed(store, record, messageOf(error) || 'push exception').catch(() => {})
       tally.errored += 1
     } finally {
       inFlight.delete(key)

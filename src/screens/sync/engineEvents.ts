@@ -1,4 +1,4 @@
-import type { FlushStatistics } from '@/sync/engine'
+import type { FlushStatistics } from '@/sync/passes'
 import type { SyncEvent } from '@/sync/events'
 import type { Tone } from '@/ui/tone'
 

@@ -13,10 +13,11 @@ import { buildAlertBody } from '@/records/alertBody'
 import { buildAlertFollowupBody } from '@/records/alertFollowupBody'
 import { buildPoeContactBody } from '@/records/poeContact'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
+import { serverIdOfCase } from '../caseNumber'
 import { transmitScreening } from '../primaryTransmission'
 import { markFailed, markSynced, patchRecord, type SyncedStore } from '../recordState'
 import { serverNow } from '../serverTime'
-import { serverIdOfCase } from '../stores/caseState'
+import { inTurn } from '../turns'
 import { uploadOutcome, type StoredAnswer, type UploadOutcome } from '../uploadOutcome'
 
 /* Uploads that an officer asks for, one record at a time. The sync engine works beside them. */
@@ -60,7 +61,7 @@ function pushOf<S extends SyncedStore>(
   const isComplete = (record: StoreRecord<S>) =>
     required.every((names) => [names].flat().some((name) => (record as unknown as LooseRecord)[name]))
 
-  return async ({ client_uuid }, user = readSignedInUser()) => {
+  async function push(client_uuid: string, user: Sender): Promise<PushResult> {
     let stored: StoreRecord<S> | null = null
     try {
       stored = await dbGet(store, client_uuid)
@@ -81,6 +82,7 @@ function pushOf<S extends SyncedStore>(
       return { error: message || 'Exception' }
     }
   }
+  return ({ client_uuid }, user = readSignedInUser()) => inTurn(client_uuid, () => push(client_uuid, user))
 }
 
 async function post(sent: { client_uuid: string }, path: string, body: Record<string, unknown>) {

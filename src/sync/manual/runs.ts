@@ -41,11 +41,15 @@ export const pushRecord = async (
 
 async function waitingIn(stores: readonly CenterStore[], user: Sender): Promise<Waiting[]> {
   const waiting: Waiting[] = []
-  for (const store of stores) {
-    const scope = await scopeOf(store.key, user.poe_code)
-    const keys = [...(await scope.keys('UNSYNCED')), ...(await scope.keys('FAILED'))]
-    for (const client_uuid of keys) waiting.push({ store, client_uuid })
-  }
+  for (const store of stores)
+    try {
+      const scope = await scopeOf(store.key, user.poe_code)
+      const keys = [...(await scope.keys('UNSYNCED')), ...(await scope.keys('FAILED'))]
+      for (const client_uuid of keys) waiting.push({ store, client_uuid })
+    } catch (error) {
+      // What can be read goes out all the same.
+      console.error(`[SY] ${store.key}`, error)
+    }
   return waiting
 }
 

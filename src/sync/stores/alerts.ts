@@ -1,16 +1,20 @@
 import type { CaseAlert } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
-import { serverIdOf } from '@/db/serverCopy'
 import { buildAlertBody } from '@/records/alertBody'
+import { serverIdOfCase } from '../caseNumber'
 import { emitSyncEvent } from '../events'
-import { markAttempting, markSynced } from '../recordState'
+import { markAttempting } from '../recordState'
 import { postSyncJson } from '../reportedRequest'
-import { serverIdOfCase } from './caseState'
-import { EDITED_MEANWHILE, failed, isAccepted, notSendable, nothingToDo, type PushOutcome } from './outcome'
+import { inTurn } from '../turns'
+import { uploadOutcome, type StoredAnswer } from '../uploadOutcome'
+import { EDITED_MEANWHILE, notSendable, nothingToDo, settle, type PushOutcome } from './outcome'
 
 const STORE = STORES.ALERTS
 
-export async function pushAlert(selected: CaseAlert): Promise<PushOutcome> {
+export const pushAlert = (selected: CaseAlert): Promise<PushOutcome> =>
+  inTurn(selected.client_uuid, () => push(selected))
+
+async function push(selected: CaseAlert): Promise<PushOutcome> {
   const passedOver = nothingToDo(selected)
   if (passedOver) return passedOver
   if (!selected.client_uuid || !selected.alert_code)
@@ -22,10 +26,9 @@ export async function pushAlert(selected: CaseAlert): Promise<PushOutcome> {
   const sent = await markAttempting(STORE, selected)
   if (!sent) return EDITED_MEANWHILE
 
-  const result = await postSyncJson<{ id?: number }>('/alerts', buildAlertBody(sent, { createdBy, caseId }))
-  if (!isAccepted(result)) return failed(STORE, sent, result, 'alert ')
-  const server_id = result.body?.data?.id ?? serverIdOf(sent)
-  await markSynced(STORE, sent, { id: server_id, server_id })
+  const result = await postSyncJson<StoredAnswer>('/alerts', buildAlertBody(sent, { createdBy, caseId }))
+  const server_id = await settle(STORE, sent, uploadOutcome(result, sent, { step: 'alert ' }))
+  if (!server_id) return { ok: false }
   emitSyncEvent('alert-synced', { client_uuid: sent.client_uuid, server_id })
   return { ok: true }
 }

@@ -1,7 +1,6 @@
 import { getDeviceId } from '@/db/device'
-import { dbCountByIndex, dbGet } from '@/db/operations'
+import { dbCountByIndex } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
-import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import { CASE_LISTS } from '@/records/caseFields'
 import { isFinished } from '@/records/caseOutcome'
@@ -18,10 +17,6 @@ export async function hasChildRows(caseUuid: string): Promise<boolean> {
   }
   return false
 }
-
-/** The server's id of a case that other records name by its local key. */
-export const serverIdOfCase = async (caseUuid: string | null): Promise<number | string | null> =>
-  caseUuid ? serverIdOf(await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null)) : null
 
 /**
  * A copy of another device's case that was stored without saying which version it is. It holds less than

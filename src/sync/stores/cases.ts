@@ -2,7 +2,7 @@ import { APP_CONFIG } from '@/core/appConfig'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
-import { isCaseUnderWay, transmitCase } from '../caseTransmission'
+import { transmitCase } from '../caseTransmission'
 import { needsPhase2 } from './caseState'
 import { notSendable, outOfScope, type PushOutcome } from './outcome'
 
@@ -12,8 +12,6 @@ const openerOf = (record: SecondaryCase): number =>
   Number(record.opened_by_user_id || record.created_by_user_id) || 0
 
 async function push(selected: SecondaryCase): Promise<PushOutcome> {
-  // Its form is at it, and marks what becomes of it.
-  if (isCaseUnderWay(selected.client_uuid)) return { skipped: 'under-way' }
   const { outcome, serverId, requests } = await transmitCase(selected.client_uuid, {
     userId: openerOf(selected),
     codes: 'mapped',

@@ -30,25 +30,9 @@ export async function notSendable<S extends SyncedStore>(
   return { ok: false, ...(deferred ? { deferred } : {}) }
 }
 
-export const isAccepted = (result: RequestResult): boolean => result.ok && result.body?.success === true
-
 /** A record that the server refused as it is waits long before it is sent again. */
 export const isClientError = ({ status }: Pick<RequestResult, 'status'>): boolean =>
   status >= 400 && status < 500
-
-/** `step` goes before the status when the server gave no reason. */
-export async function failed<S extends SyncedStore>(
-  store: S,
-  sent: StoreRecord<S>,
-  result: RequestResult,
-  step = '',
-  waitsLong = isClientError(result),
-): Promise<PushOutcome> {
-  const why = result.failure ?? (result.body?.message || `${step}HTTP ${result.status}`)
-  // What a proxy or a log-in page answers says nothing about the record.
-  await markFailed(store, sent, why, { is4xx: waitsLong && result.body !== null })
-  return { ok: false, status: result.status, body: result.body }
-}
 
 /** Marks the outcome on the record; gives the server's number where it has the record now. */
 export async function settle<S extends SyncedStore>(

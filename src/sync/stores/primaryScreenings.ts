@@ -4,11 +4,15 @@ import { emitSyncEvent } from '../events'
 import { transmitScreening } from '../primaryTransmission'
 import { markAttempting } from '../recordState'
 import { reportedRequest } from '../reportedRequest'
+import { inTurn } from '../turns'
 import { EDITED_MEANWHILE, notSendable, nothingToDo, settle, type PushOutcome } from './outcome'
 
 const STORE = STORES.PRIMARY_SCREENINGS
 
-export async function pushPrimary(selected: PrimaryScreening): Promise<PushOutcome> {
+export const pushPrimary = (selected: PrimaryScreening): Promise<PushOutcome> =>
+  inTurn(selected.client_uuid, () => push(selected))
+
+async function push(selected: PrimaryScreening): Promise<PushOutcome> {
   const passedOver = nothingToDo(selected)
   if (passedOver) return passedOver
   if (!selected.client_uuid || !selected.captured_at || !selected.poe_code)

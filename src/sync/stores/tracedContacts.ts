@@ -1,32 +1,54 @@
+import { dbGet } from '@/db/operations'
 import type { TracedContact } from '@/db/recordTypes'
+import { versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
+import { serverIdOf } from '@/db/serverCopy'
 import { buildTracedContactBody } from '@/records/tracedContactBody'
+import { serverIdOfCase } from '../caseNumber'
 import { emitSyncEvent } from '../events'
 import { markAttempting } from '../recordState'
 import { postSyncJson } from '../reportedRequest'
+import { inTurn } from '../turns'
 import { uploadOutcome, type StoredAnswer } from '../uploadOutcome'
-import { serverIdOfCase } from './caseState'
 import { EDITED_MEANWHILE, notSendable, nothingToDo, settle, type PushOutcome } from './outcome'
 
 const STORE = STORES.TRACED_CONTACTS
 
-/** A contact names its case by the server's number, which a page address holds as text, or by its local key. */
-const caseIdOf = async (reference: string | null): Promise<number | string | null> =>
-  /^\d+$/.test(String(reference)) ? Number(reference) : serverIdOfCase(reference)
+const isNumber = (reference: string | null) => /^\d+$/.test(String(reference))
+
+/** Whether a contact names a case of this device that the server has not opened yet. */
+const awaitsCase = async ({ secondary_screening_id: reference }: TracedContact): Promise<boolean> =>
+  reference !== null &&
+  !isNumber(reference) &&
+  (await dbGet(STORES.SECONDARY_SCREENINGS, reference).catch(() => null)) !== null
+
+/** Sent once without its case, a contact is one version behind. */
+const isSentWithoutCase = (contact: TracedContact): boolean =>
+  serverIdOf(contact) !== null &&
+  !contact.last_sync_error &&
+  contact.last_synced_record_version === versionOf(contact) - 1
+
+export const pushTracedContact = (selected: TracedContact): Promise<PushOutcome> =>
+  inTurn(selected.client_uuid, () => push(selected))
 
 /** A contact does not wait for its case: whoever follows it up needs the person, not the file. */
-export async function pushTracedContact(selected: TracedContact): Promise<PushOutcome> {
+async function push(selected: TracedContact): Promise<PushOutcome> {
   const passedOver = nothingToDo(selected)
   if (passedOver) return passedOver
   if (!selected.client_uuid) return notSendable(STORE, selected, 'traced-contact missing client_uuid')
   if (!Number(selected.created_by_user_id))
     return notSendable(STORE, selected, 'traced-contact missing created_by_user_id')
-  const caseId = await caseIdOf(selected.secondary_screening_id)
+  const reference = selected.secondary_screening_id
+  const caseId = isNumber(reference) ? Number(reference) : await serverIdOfCase(reference)
+  const isComplete = caseId !== null || !(await awaitsCase(selected))
+  if (!isComplete && isSentWithoutCase(selected)) return { skipped: 'awaiting-case' }
   const sent = await markAttempting(STORE, selected)
   if (!sent) return EDITED_MEANWHILE
 
   const result = await postSyncJson<StoredAnswer>('/traced-contacts', buildTracedContactBody(sent, caseId))
-  const server_id = await settle(STORE, sent, uploadOutcome(result, sent, { step: 'traced-contact ' }))
+  // Without its case it stays in the queue, as if it had been edited meanwhile.
+  const marked = isComplete ? sent : { ...sent, record_version: versionOf(sent) - 1 }
+  const server_id = await settle(STORE, marked, uploadOutcome(result, sent, { step: 'traced-contact ' }))
   if (!server_id) return { ok: false }
   emitSyncEvent('traced-contact-synced', { client_uuid: sent.client_uuid, server_id })
   return { ok: true }

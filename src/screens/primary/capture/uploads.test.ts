@@ -4,9 +4,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { dbGet, dbGetByIndex, dbPut } from '@/db/operations'
+import type { PrimaryScreening } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { captureScreening, voidScreening, type CaptureValues } from '@/records/primaryScreening'
 import { isUpToDate } from '@/sync/recordState'
+import { flushAll } from '@/sync/engine'
 import { pushPrimary } from '@/sync/stores/primaryScreenings'
 import { startServer, type RunningServer } from '@server/app'
 import { createUploads } from './uploads'
@@ -108,6 +110,17 @@ it.each([
   await uploads.uploadPrimaryNow(client_uuid)
   expect(await stored(client_uuid)).toMatchObject({ sync_status, last_sync_error, record_version: 3 })
   expect(problem.mock.calls[0]?.[0]).toBe(told)
+})
+
+it('shares a backlog with the sync engine, and neither sends what the other has sent', async () => {
+  for (let count = 0; count < 30; count += 1) await captureScreening(officer, traveller)
+  await Promise.all([uploads.manualSync(), flushAll()])
+  const sent = server
+    .controls!.requests('/primary-screenings', 'POST')
+    .map(({ body }) => (body as PrimaryScreening).client_uuid)
+  expect(sent.length).toBeGreaterThanOrEqual(30)
+  expect(new Set(sent).size).toBe(sent.length)
+  expect(await dbGetByIndex(STORES.PRIMARY_SCREENINGS, 'sync_status', 'UNSYNCED')).toEqual([])
 })
 
 it('sends again what waits, and a lost answer makes no second traveller', async () => {

@@ -9,6 +9,8 @@ import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { transmitScreening } from '@/sync/primaryTransmission'
 import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from '@/sync/recordState'
+import { waitingRecords } from '@/sync/storePass'
+import { inTurn, isUnderWay } from '@/sync/turns'
 import { isLasting } from '@/sync/uploadOutcome'
 
 const STORE = STORES.PRIMARY_SCREENINGS
@@ -55,15 +57,14 @@ export async function countRejected(): Promise<number> {
 
 /** The capture screen's own uploads: at once after a save, and again until the server has everything. */
 export function createUploads(notices: UploadNotices) {
-  const uploadsInFlight = new Set<string>()
   const isSyncing = ref(false)
   let retryTimer: ReturnType<typeof setTimeout> | undefined
   let isStopped = false
 
-  /** Sends one screening that waits; tells whether the server accepted it. */
+  /** Sends one screening that waits; tells whether the server has it now. */
   async function postPrimaryScreening(clientUuid: string): Promise<boolean> {
     const stored = await dbGet(STORE, clientUuid)
-    if (!stored || stored.sync_status === 'SYNCED') return false
+    if (!stored || stored.sync_status === 'SYNCED') return stored !== null
     const sent = await markAttempting(STORE, stored)
     if (!sent) {
       scheduleUploadRetry()
@@ -88,16 +89,7 @@ export function createUploads(notices: UploadNotices) {
     return false
   }
 
-  /** One upload of a screening at a time. */
-  async function upload(clientUuid: string): Promise<boolean> {
-    if (uploadsInFlight.has(clientUuid)) return false
-    uploadsInFlight.add(clientUuid)
-    try {
-      return await postPrimaryScreening(clientUuid)
-    } finally {
-      uploadsInFlight.delete(clientUuid)
-    }
-  }
+  const upload = (clientUuid: string) => inTurn(clientUuid, () => postPrimaryScreening(clientUuid))
 
   async function uploadPrimaryNow(clientUuid: string): Promise<void> {
     try {
@@ -126,10 +118,11 @@ export function createUploads(notices: UploadNotices) {
     try {
       const { poe_code } = readSignedInUser()
       if (!poe_code) return
-      const waiting = await dbGetByIndex(STORE, 'sync_status', 'UNSYNCED')
-      for (const screening of waiting) {
+      for await (const screening of waitingRecords(STORE)) {
         if (isStopped) return
-        if (screening.poe_code === poe_code) await upload(screening.client_uuid)
+        // The sync engine works through the same queue.
+        if (screening.poe_code === poe_code && !isUnderWay(screening.client_uuid))
+          await upload(screening.client_uuid)
       }
     } catch (error) {
       console.error('[PS] manualSync', error)

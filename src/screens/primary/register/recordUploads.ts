@@ -10,6 +10,7 @@ import type { UploadOutcome } from '@/frames/register/useRecordUploads'
 import { closeReferrals } from '@/records/primaryScreening'
 import { requestVoid, transmitScreening } from '@/sync/primaryTransmission'
 import { answered, isUpToDate, patchRecord } from '@/sync/recordState'
+import { inTurn } from '@/sync/turns'
 import { isLasting } from '@/sync/uploadOutcome'
 import type { StoredScreening } from './registerEntry'
 
@@ -62,7 +63,10 @@ const send = (sent: StoredScreening, userId: number) =>
   })
 
 /** Sends one screening now, or the void of one that the server already has. */
-export async function uploadScreening(clientUuid: string): Promise<UploadOutcome> {
+export const uploadScreening = (clientUuid: string): Promise<UploadOutcome> =>
+  inTurn(clientUuid, () => upload(clientUuid))
+
+async function upload(clientUuid: string): Promise<UploadOutcome> {
   let sent: StoredScreening | null = null
   try {
     sent = await dbGet(STORE, clientUuid)

@@ -28,7 +28,10 @@ function headerReport({ requests, serverId, outcome }: CaseTransmission): Partia
 function caseReport({ requests, outcome }: CaseTransmission): Partial<CaseSyncState> {
   if (outcome.kind === 'current') return { phase2: 'skip', phase2Msg: 'The server has the case as it is' }
   const result = requests.case?.result
-  if (!result) return {}
+  if (!result)
+    return outcome.kind === 'unheard' && outcome.step === 'case'
+      ? { phase2: 'fail', phase2Msg: `Network: ${outcome.why}` }
+      : {}
   const phase2Resp = result.body
   switch (outcome.kind) {
     case 'stored': {
