@@ -65,7 +65,9 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/Users', 'Users', planned('Manage Users')),
   named('/profile', 'MyProfile', planned('My Profile')),
   named('/settings', 'AppSettings', { component: () => import('@/screens/settings/AppSettings.vue') }),
-  named('/settings/tavrin-models', 'TavrinModels', planned('On-device Models')),
+  named('/settings/tavrin-models', 'TavrinModels', {
+    component: () => import('@/screens/settings/models/ModelManagerView.vue'),
+  }),
   named('/settings/diagnostics', 'PluginDiagnostics', planned('Plugin Diagnostics')),
   named('/directory', 'Directory', planned('Staff Directory')),
   named('/capabilities-help', 'CapabilitiesHelp', {

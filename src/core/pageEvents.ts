@@ -17,9 +17,10 @@ export interface PageEvents {
   'database-trouble': 'blocked' | 'silent' | null
   /** Nothing can be read or stored on this page any more; a new one can. */
   'database-lost': undefined
-  'tavrin-model-state': unknown
-  'tavrin-model-confirm-needed': unknown
-  'tavrin-model-confirm-response': unknown
+  'tavrin-model-state': { id: string; status: string; progressPct: number; reason: string | null }
+  'tavrin-model-confirm-needed': { id: string; sizeMb: number }
+  /** Without an id it answers whatever was asked. */
+  'tavrin-model-confirm-response': { id?: string; response?: unknown } | string | undefined
   [syncEvent: `sync-engine:${string}`]: unknown
 }
 
