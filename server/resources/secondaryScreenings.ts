@@ -11,6 +11,7 @@ import {
 import { text } from '../domain/fields'
 import { forReader } from '../domain/scope'
 import type { Resource } from '../resource'
+import { caseEvidence } from './caseEvidence'
 import { caseDetail } from './screeningRecords'
 
 export const secondaryScreenings: Resource = (api, { database }) => {
@@ -60,6 +61,17 @@ export const secondaryScreenings: Resource = (api, { database }) => {
       ? accepted(c, caseDetail(database, held))
       : refused(c, 404, 'There is no such case.')
   })
+
+  /** What the server holds of a case, for the form's self-test. */
+  api.get(
+    '/secondary-screenings/:id/verify',
+    forReader(database, (c, sees) => {
+      const held = casesOf(database).get(Number(c.req.param('id')))
+      return held && sees(held)
+        ? accepted(c, caseEvidence(database, held))
+        : refused(c, 404, 'There is no such case.')
+    }),
+  )
 
   api.get('/secondary-screenings/:id', (c) => {
     if (c.req.query('user_id')) return readCase(c)

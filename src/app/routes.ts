@@ -45,7 +45,10 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/contact-tracing/:secondaryUuid?', 'ContactTracingCapture', {
     component: () => import('@/screens/referrals/contacts/ContactTracingCapture.vue'),
   }),
-  named('/secondary-screening/:notificationId', 'SecondaryScreening', planned('Secondary Case')),
+  named('/secondary-screening/:notificationId', 'SecondaryScreening', {
+    component: () => import('@/screens/secondary/caseForm/SecondaryScreening.vue'),
+    props: true,
+  }),
   named('/alerts/matrix', 'AlertMatrix', {
     component: () => import('@/screens/alerts/matrix/AlertMatrix.vue'),
   }),

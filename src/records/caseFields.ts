@@ -78,7 +78,7 @@ export function storedEntry(field: CaseField, entry: unknown): unknown {
     case 'number':
       return entry === '' || entry === undefined ? null : entry
     default:
-      return entry || null
+      return (typeof entry === 'string' ? entry.trim() : entry) || null
   }
 }
 

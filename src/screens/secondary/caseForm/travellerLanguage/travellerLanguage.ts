@@ -50,3 +50,6 @@ export function translateForTraveller(text: string | null | undefined): string {
   if (!text || chosen.value === 'en') return text ?? ''
   return lookupTravellerLabel(text, chosen.value) ?? (lookupOnlineTranslation(text, chosen.value) || text)
 }
+
+/** `translateForTraveller` for the labels that stand in the table, checked while building. */
+export const forTraveller = (label: TravellerLabel): string => translateForTraveller(label)
