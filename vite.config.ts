@@ -1,33 +1,44 @@
+import { readdirSync, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import legacy from '@vitejs/plugin-legacy'
 import vue from '@vitejs/plugin-vue'
 import type { Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
 
-/** Tells the service worker which files make up this version, so that it can keep them all. */
-const assetList = (): Plugin => ({
-  name: 'asset-list',
-  apply: 'build',
-  generateBundle(_options, bundle) {
-    const files = Object.keys(bundle).filter(
-      (file) => file.startsWith('assets/') && !file.endsWith('.map') && !file.includes('-legacy'),
-    )
-    this.emitFile({
-      type: 'asset',
-      fileName: 'asset-list.json',
-      source: JSON.stringify([...files.map((file) => `/${file}`), '/favicon.png', '/quelari-flag.svg']),
-    })
-  },
-})
+/**
+ * Tells the service worker which files make up this version, so that it can keep them all; browsers that run
+ * the fallback bundle need that in place of the other.
+ */
+function assetLists(): Plugin {
+  let folder = ''
+  return {
+    name: 'asset-lists',
+    apply: 'build',
+    configResolved: ({ build }) => void (folder = build.outDir),
+    // The fallback bundle is written last.
+    closeBundle() {
+      const files = readdirSync(`${folder}/assets`).filter((file) => !file.endsWith('.map'))
+      const isFallback = (file: string) => file.includes('-legacy')
+      const lists = {
+        'asset-list': files.filter((file) => !isFallback(file)),
+        'asset-list-fallback': files.filter((file) => isFallback(file) || !file.endsWith('.js')),
+      }
+      for (const [name, own] of Object.entries(lists)) {
+        const paths = [...own.map((file) => `/assets/${file}`), '/favicon.png', '/quelari-flag.svg']
+        writeFileSync(`${folder}/${name}.json`, JSON.stringify(paths))
+      }
+    },
+  }
+}
 
 const api = process.env.API_ADDRESS
 
 export default defineConfig({
   plugins: [
     vue(),
-    assetList(),
-    // For phones whose browser has not been updated for years.
-    legacy({ targets: ['chrome >= 55', 'safari >= 11'] }),
+    assetLists(),
+    // For phones whose browser has not been updated for years. Older ones can't lay the pages out.
+    legacy({ targets: ['chrome >= 88', 'safari >= 14.1'] }),
   ],
   resolve: {
     alias: {

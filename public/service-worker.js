@@ -8,10 +8,14 @@ const STATIC_ASSET =
 
 const scope = new URL(self.registration?.scope ?? self.location.href)
 const SHELL = new URL('index.html', scope).href
-const ASSET_LIST = new URL('asset-list.json', scope).href
+// The page says so where its browser needs the fallback bundle.
+const isFallback = self.location?.search === '?fallback'
+const ASSET_LIST = new URL(`asset-list${isFallback ? '-fallback' : ''}.json`, scope).href
 
 const isOwn = (answer) => answer.status === 200 && answer.url.startsWith(scope.origin)
 const isPage = (answer) => (answer.headers.get('Content-Type') ?? '').includes('text/html')
+// Some web servers answer with the page where a script of an older version is gone.
+const isAsset = (answer) => isOwn(answer) && !isPage(answer)
 
 async function readList(answer) {
   try {
@@ -35,7 +39,7 @@ async function storeAssets() {
   for (const path of current) {
     if (await cache.match(path)) continue
     const answer = await fetch(path)
-    if (!isOwn(answer)) throw new Error(`${path} is missing`)
+    if (!isAsset(answer)) throw new Error(`${path} is missing`)
     await cache.put(path, answer)
   }
   const kept = new Set([...current, ...stored].map((path) => new URL(path, scope).href))
@@ -75,7 +79,7 @@ async function openAsset(event) {
   const stored = await cache.match(event.request)
   const refreshed = fetch(event.request).then(
     async (answer) => {
-      if (isOwn(answer)) await cache.put(event.request, answer.clone())
+      if (isAsset(answer)) await cache.put(event.request, answer.clone())
       return answer
     },
     (failure) => {
@@ -113,6 +117,8 @@ self.addEventListener('fetch', (event) => {
     return
   }
   if (address.origin !== scope.origin || !address.pathname.startsWith(scope.pathname)) return
+  // A file that the server keeps may end like an asset.
+  if (address.pathname.startsWith(`${scope.pathname}api/`)) return
   if (request.mode === 'navigate') event.respondWith(openPage(event))
   else if (STATIC_ASSET.test(address.pathname)) event.respondWith(openAsset(event))
 })

@@ -59,7 +59,8 @@ export function initPwa(): void {
 
 async function startWorker(): Promise<void> {
   try {
-    await navigator.serviceWorker.register('/service-worker.js', { scope: '/' })
+    const bundle = import.meta.env.LEGACY ? '?fallback' : ''
+    await navigator.serviceWorker.register(`/service-worker.js${bundle}`, { scope: '/' })
     const { active } = await navigator.serviceWorker.ready
     active?.postMessage('loaded')
   } catch {

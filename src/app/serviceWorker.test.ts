@@ -22,7 +22,7 @@ const reach = vi.fn(async (request: Request | string) => {
   })
 })
 
-function startWorker() {
+function startWorker(search = '') {
   const stored = new Map<string, Response>()
   const match = async (request: Request | string) => stored.get(addressOf(request))?.clone()
   const cache = {
@@ -34,6 +34,7 @@ function startWorker() {
   const listeners = new Map<string, (event: object) => void>()
   const self = {
     registration: { scope: `${ORIGIN}/` },
+    location: { href: `${ORIGIN}/service-worker.js${search}`, search },
     clients: { claim: async () => {} },
     skipWaiting: () => {},
     addEventListener: (type: string, listener: (event: object) => void) => listeners.set(type, listener),
@@ -72,6 +73,37 @@ it('starts without a network after one visit', async () => {
   await worker('message')
   site = {}
   expect(await open('/home')).toBe('<one>')
+})
+
+const load = async (path: string) => {
+  const request = { url: ORIGIN + path, method: 'GET', mode: 'no-cors' }
+  return (await worker('fetch', { request }))?.text()
+}
+
+it('keeps a script when the server answers its address with the page', async () => {
+  await worker('message')
+  site['/assets/one.js'] = '<one>'
+  await load('/assets/one.js')
+  expect(await load('/assets/one.js')).toBe('1')
+  startWorker()
+  await worker('message')
+  site = {}
+  await expect(open('/home')).rejects.toThrow()
+})
+
+it('leaves the files of the server alone', async () => {
+  site['/api/evidence/7.png'] = 'a picture'
+  expect(await load('/api/evidence/7.png')).toBeUndefined()
+  expect(await load('/assets/one.js')).toBe('1')
+})
+
+it('keeps the fallback bundle where the page runs it', async () => {
+  startWorker('?fallback')
+  Object.assign(site, { '/asset-list-fallback.json': '["/assets/old.js"]', '/assets/old.js': '0' })
+  await worker('message')
+  site = {}
+  expect(await load('/assets/old.js')).toBe('0')
+  await expect(load('/assets/one.js')).rejects.toThrow()
 })
 
 it('starts the version before when the files of a new one did not arrive', async () => {
