@@ -1,11 +1,12 @@
 import { codeText } from '@/core/text'
+import { caseStatusLabel, genderWord, officerName } from '@/frames/register/recordWords'
 import { t } from '@/i18n/displayLanguage'
 import { fact, lines, timeFact as time, verbatim } from '@/frames/register/facts'
 import { registerDateTime } from '@/frames/register/registerTimes'
 import { poeDisplayName } from '@/services/poe/poeNames'
 import type { Fact } from '@/ui/FactList.vue'
 import type { RecordDetail } from './recordDetail'
-import { caseStatusLabel, genderWord, officerName, SYNC_LABELS } from './registerWords'
+import { SYNC_LABELS } from './registerWords'
 
 /* What the detail sheet says of a screening, tab by tab. */
 
@@ -135,7 +136,7 @@ export function detailSections(detail: RecordDetail, tab: DetailTab): Section[] 
     case 'screener':
       return [
         section('O', 'Screening Officer', [
-          verbatim('Full Name', officerName(detail)),
+          verbatim('Full Name', officerName(detail.screener_name, detail.captured_by_user_id)),
           verbatim('Username', detail.screener_username),
           fact('Role', detail.screener_role),
           verbatim('Phone', detail.screener_phone),
