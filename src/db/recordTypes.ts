@@ -191,6 +191,8 @@ export interface SecondaryCase extends RecordEnvelope {
   followup_assigned_level?: string | null
   /** Only copies taken from the server carry it. */
   symptoms_summary?: unknown
+  /** Known from a list alone: without its details and lists, which the server still has to tell. */
+  is_partial?: boolean
   /** What the case form held when it was left; it stays on this device. */
   form_draft?: object | null
 }

@@ -107,16 +107,27 @@ async function readLists(caseUuid: string): Promise<Record<ListName, Row[]>> {
   return Object.fromEntries(await Promise.all(lists)) as Record<ListName, Row[]>
 }
 
-/** The whole case as the server takes it, with its lists as they are stored now. */
+const isTold = (value: unknown) => (Array.isArray(value) ? value.length > 0 : value != null)
+
+/**
+ * The whole case as the server takes it, with its lists as they are stored now. Of a case that this device
+ * knows in part, what is missing here must not empty it there.
+ */
 export async function buildCaseSyncPayload(record: SecondaryCase, { userId, codes }: CaseBodyOptions) {
   const fields = Object.entries(RULES[codes]).map(([field, rule]) => [
     field,
     rule(record[field as CaseField]),
   ])
+  const known = { ...Object.fromEntries(fields), ...(await readLists(record.client_uuid)) } as Record<
+    CaseField | ListName,
+    unknown
+  >
+  const sent = record.is_partial
+    ? Object.fromEntries(Object.entries(known).filter(([, value]) => isTold(value)))
+    : known
   return {
     user_id: userId,
     record_version: record.record_version || 1,
-    ...(Object.fromEntries(fields) as Record<CaseField, unknown>),
-    ...(await readLists(record.client_uuid)),
+    ...(sent as typeof known),
   }
 }

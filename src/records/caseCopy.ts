@@ -33,12 +33,15 @@ export async function storeCaseCopy(answered: ServerCaseCopy, referralUuid?: str
   const stores = [STORES.SECONDARY_SCREENINGS, ...Object.values(CASE_LISTS)]
   return inTransaction(stores, 'The copy of a case was not stored', async (transaction) => {
     const stored = await transaction.get(STORES.SECONDARY_SCREENINGS, copy.client_uuid)
-    const isNewer = !stored || (Number(copy.record_version) || 0) > (Number(stored.record_version) || 0)
+    const isNewer =
+      !stored || stored.is_partial || (Number(copy.record_version) || 0) > (Number(stored.record_version) || 0)
     if (!isNewer || (stored && hasUnsentChanges(stored))) return false
-    transaction.put(
-      STORES.SECONDARY_SCREENINGS,
-      asServerCopy({ ...copy, ...(referralUuid ? { notification_id: referralUuid } : {}) }),
-    )
+    // The server names referral and screening by its own numbers; what leads to this device's stays.
+    const links = {
+      notification_id: referralUuid ?? stored?.notification_id ?? copy.notification_id,
+      primary_screening_id: stored?.primary_screening_id ?? copy.primary_screening_id,
+    }
+    transaction.put(STORES.SECONDARY_SCREENINGS, asServerCopy({ ...copy, ...links }))
     for (const [name, rows] of lists) {
       // A list that the server does not have says nothing about this device's.
       if (!rows.length) continue

@@ -1,12 +1,11 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { messageOf } from '@/core/errors'
 import { nowTimestamp } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
 import { keepFinding } from '@/db/findings'
-import { inTransaction, plainCopy } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { asServerCopy, serverIdOf } from '@/db/serverCopy'
+import { storeServerItems } from '@/frames/register/storeItems'
 import { isUpToDate } from '@/sync/recordState'
 import { isEmptyCase, type CaseItem, type StoredCase } from './caseRow'
 
@@ -143,22 +142,12 @@ async function knownReferrals(): Promise<Map<string, KnownReferral>> {
 export const referralUuid = async (name: unknown): Promise<string | undefined> =>
   name == null ? undefined : (await knownReferrals()).get(String(name))?.uuid
 
-/** Stores what the server lists, in one transaction. An item that can't be stored does not stop the others. */
 export async function writeServerItemsToIdb(items: readonly CaseItem[]): Promise<void> {
-  const store = STORES.SECONDARY_SCREENINGS
-  const complain = (about: unknown, error: unknown) =>
-    console.warn('[SSR] writeServerItemsToIdb error', about, messageOf(error))
   const known = await knownReferrals().catch(() => new Map<string, KnownReferral>())
-  await inTransaction([store], `server items aborted on ${store}`, async (transaction) => {
-    for (const item of items) {
-      if (!item.client_uuid) continue
-      try {
-        const local: StoredCase | undefined = await transaction.get(store, item.client_uuid)
-        const next = storedFromItem(item, local, known.get(String(item.notification_id)))
-        if (next) transaction.put(store, plainCopy(next))
-      } catch (error) {
-        complain(item.client_uuid, error)
-      }
-    }
-  }).catch((error: unknown) => complain(`${items.length} items`, error))
+  await storeServerItems(
+    STORES.SECONDARY_SCREENINGS,
+    '[SSR] writeServerItemsToIdb error',
+    items,
+    (item, stored) => storedFromItem(item, stored, known.get(String(item.notification_id))),
+  )
 }

@@ -1,10 +1,9 @@
 import { APP_CONFIG } from '@/core/appConfig'
-import { messageOf } from '@/core/errors'
 import { nowTimestamp, parseRecordTime, toRecordTime } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
-import { inTransaction, plainCopy } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { asServerCopy } from '@/db/serverCopy'
+import { storeServerItems } from '@/frames/register/storeItems'
 import { isDamaged } from '@/frames/register/uploadState'
 import {
   isUnsentVoid,
@@ -142,20 +141,5 @@ export function storedFromDetail(detail: ServerItem, local: StoredScreening): St
   return overlaid(local, changes, version)
 }
 
-/** Stores what the server lists, in one transaction. An item that can't be stored does not stop the others. */
-export async function writeServerItemsToIdb(items: readonly ServerItem[]): Promise<void> {
-  const store = STORES.PRIMARY_SCREENINGS
-  const complain = (about: unknown, error: unknown) =>
-    console.warn('[PR] writeServerItemsToIdb', about, messageOf(error))
-  await inTransaction([store], `server items aborted on ${store}`, async (transaction) => {
-    for (const item of items) {
-      if (!item.client_uuid) continue
-      try {
-        const next = storedFromItem(item, await transaction.get(store, item.client_uuid))
-        if (next) void transaction.put(store, plainCopy(next))
-      } catch (error) {
-        complain(item.client_uuid, error)
-      }
-    }
-  }).catch((error: unknown) => complain(`${items.length} items`, error))
-}
+export const writeServerItemsToIdb = (items: readonly ServerItem[]): Promise<void> =>
+  storeServerItems(STORES.PRIMARY_SCREENINGS, '[PR] writeServerItemsToIdb', items, storedFromItem)

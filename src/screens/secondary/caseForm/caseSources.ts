@@ -101,7 +101,8 @@ export async function findCase(
 ): Promise<SecondaryCase | null> {
   const stored = await findStoredCase(referral, uuid)
   // What is finished, or has not been sent yet, would not be replaced: nobody waits for the server then.
-  if (stored && (isFinished(stored) || !isUpToDate(stored))) return stored
+  const isSettled = stored && (isFinished(stored) || !isUpToDate(stored))
+  if (isSettled && !stored.is_partial) return stored
   const copy = await askForCase(referral, uuid, user_id)
   if (!copy?.client_uuid) return stored
   const isTaken = await storeCaseCopy(copy, uuid).catch(() => false)

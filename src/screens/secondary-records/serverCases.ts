@@ -1,0 +1,55 @@
+import { readSignedInUser } from '@/access/session'
+import { APP_CONFIG } from '@/core/appConfig'
+import { requestJson, type RequestOptions } from '@/core/http'
+import { SERVER_PAGE_SIZE, type ServerPage } from '@/frames/register/registerList'
+import type { ServerCaseCopy } from '@/records/caseCopy'
+import { filterQuery, type CaseFilters } from './caseFilters'
+import type { CaseItem, ServerSideFields } from './caseRow'
+
+/* What the server's register of cases answers. Anything but a clear success is no answer. */
+
+async function read<T>(path: string, query: RequestOptions['query'] = {}): Promise<T | null> {
+  const { id } = readSignedInUser()
+  if (!id) return null
+  const { ok, body } = await requestJson<T>(`/screening-records${path}`, {
+    query: { user_id: id, ...query },
+    timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
+  })
+  return ok && body?.success === true ? (body.data ?? null) : null
+}
+
+/** A page under the filters; with `changedSince` one of all changes instead. */
+export const fetchScreeningRecords = (filters: CaseFilters, page: number, changedSince?: string | null) =>
+  read<ServerPage<CaseItem>>('', {
+    page,
+    per_page: SERVER_PAGE_SIZE,
+    ...(changedSince === undefined ? filterQuery(filters) : { updated_after: changedSince }),
+  })
+
+/** The screening and the referral of a case, as the server or the device has them. */
+export interface LinkedScreening {
+  id?: number | string | null
+  gender?: string | null
+  temperature_value?: number | null
+  temperature_unit?: string | null
+  screener_name?: string | null
+  captured_at?: string | null
+  record_status?: string | null
+}
+export interface LinkedReferral {
+  id?: number | string | null
+  status?: string | null
+  priority?: string | null
+  opened_at?: string | null
+  closed_at?: string | null
+}
+
+export type CaseAnswer = ServerCaseCopy &
+  Partial<ServerSideFields> & {
+    opener_role?: string | null
+    notification?: LinkedReferral | null
+    primary_screening?: LinkedScreening | null
+  }
+
+export const fetchScreeningRecord = (id: number | string) =>
+  read<CaseAnswer>(`/${encodeURIComponent(String(id))}`)
