@@ -2,7 +2,7 @@ import { openDB, type IDBPDatabase, type IDBPTransaction } from 'idb'
 import { APP_CONFIG } from '@/core/appConfig'
 import { emitPageEvent } from '@/core/pageEvents'
 import { dbLog } from './log'
-import { STORE_CATALOGUE, STORE_NAMES, type StoreName } from './schema'
+import { indexPath, STORE_CATALOGUE, STORE_NAMES, type StoreName } from './schema'
 
 declare global {
   /** The one open connection of the page, as a promise; empty while there is none. */
@@ -90,7 +90,8 @@ async function open(): Promise<IDBPDatabase> {
           const store = upgraded.objectStoreNames.contains(name)
             ? transaction.objectStore(name)
             : upgraded.createObjectStore(name, { keyPath: key })
-          for (const index of indexes) if (!store.indexNames.contains(index)) store.createIndex(index, index)
+          for (const index of indexes)
+            if (!store.indexNames.contains(index)) store.createIndex(index, indexPath(index))
         }
       },
       blocked() {

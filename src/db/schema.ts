@@ -69,6 +69,7 @@ export const STORE_CATALOGUE = {
       'primary_screening_id',
       'notification_id',
       'opened_by_user_id',
+      'poe_code+risk_level+opened_at',
     ],
   },
   secondary_symptoms: { key: 'client_uuid', indexes: ['secondary_screening_id'] },
@@ -114,6 +115,10 @@ export const STORE_CATALOGUE = {
   sync_batches: { key: 'client_batch_uuid', indexes: ['status', 'device_id'] },
   sync_batch_items: { key: 'entity_client_uuid', indexes: ['sync_batch_id', 'entity_type'] },
 } as const satisfies Record<StoreName, { key: string; indexes: readonly string[] }>
+
+/** What an index goes by: a field, or several in turn. */
+export const indexPath = (index: string): string | string[] =>
+  index.includes('+') ? index.split('+') : index
 
 export const STORE_NAMES = Object.keys(STORE_CATALOGUE) as StoreName[]
 

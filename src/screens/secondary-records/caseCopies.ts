@@ -135,7 +135,9 @@ const referrals = keepFinding(STORES.NOTIFICATIONS, (referral) => {
 /** The device's referrals by the server's numbers. */
 async function knownReferrals(): Promise<Map<string, KnownReferral>> {
   const { found } = await referrals()
-  return new Map([...found].map(([uuid, { number, screening }]) => [number, { uuid: String(uuid), screening }]))
+  return new Map(
+    [...found].map(([uuid, { number, screening }]) => [number, { uuid: String(uuid), screening }]),
+  )
 }
 
 /** The uuid of the referral that a case names, by whichever name. */
