@@ -41,7 +41,9 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/NotificationsCenter', 'NotificationsCenter', {
     component: () => import('@/screens/referrals/queue/NotificationsCenter.vue'),
   }),
-  named('/secondary-screening/records', 'SecondaryRecords', planned('Secondary Case Records')),
+  named('/secondary-screening/records', 'SecondaryRecords', {
+    component: () => import('@/screens/secondary-records/SecondaryRecords.vue'),
+  }),
   named('/contact-tracing/:secondaryUuid?', 'ContactTracingCapture', {
     component: () => import('@/screens/referrals/contacts/ContactTracingCapture.vue'),
   }),

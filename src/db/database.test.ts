@@ -17,7 +17,7 @@ import {
   dbWalkIndex,
   safeDbPut,
 } from './operations'
-import { STORES, STORE_CATALOGUE, STORE_NAMES, type StoreName } from './schema'
+import { indexPath, STORES, STORE_CATALOGUE, STORE_NAMES, type StoreName } from './schema'
 import type { CaseSymptom, PrimaryScreening, ReferralNotification } from './recordTypes'
 
 const DB_NAME = 'poe_offline_db'
@@ -31,7 +31,7 @@ async function createDatabase(version: number, stores: readonly StoreName[], wit
       for (const name of stores) {
         const store = upgraded.createObjectStore(name, { keyPath: STORE_CATALOGUE[name].key })
         for (const index of STORE_CATALOGUE[name].indexes)
-          if (`${name}.${index}` !== withoutIndex) store.createIndex(index, index)
+          if (`${name}.${index}` !== withoutIndex) store.createIndex(index, indexPath(index))
       }
     },
   })

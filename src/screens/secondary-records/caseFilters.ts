@@ -10,7 +10,9 @@ import {
   yearRange,
   type PeriodRange,
 } from '@/frames/register/periods'
+import type { ActiveChip } from '@/frames/register/RegisterFinder.vue'
 import { searchTest, searchWords, type Searched } from '@/frames/register/search'
+import { t } from '@/i18n/displayLanguage'
 import type { CaseRegisterRow } from './caseRow'
 import { hasDisposition, shortSyndrome } from './registerCodes'
 
@@ -55,6 +57,25 @@ export const PERIOD_LABELS = Object.freeze({
   custom: 'Custom',
 })
 
+export const MONTH_LABELS = Object.freeze([
+  'Jan',
+  'Feb',
+  'Mar',
+  'Apr',
+  'May',
+  'Jun',
+  'Jul',
+  'Aug',
+  'Sep',
+  'Oct',
+  'Nov',
+  'Dec',
+] as const)
+
+/** This year and the two before it. */
+export const offeredYears = (now = new Date()): number[] =>
+  [0, 1, 2].map((before) => now.getFullYear() - before)
+
 export interface CaseFilters {
   status: keyof typeof STATUS_LABELS | null
   risk: keyof typeof RISK_LABELS | null
@@ -71,7 +92,7 @@ export interface CaseFilters {
   search: string
 }
 
-const NO_PERIOD = { period: 'all', from: '', to: '', month: null, year: null } as const
+export const NO_PERIOD = { period: 'all', from: '', to: '', month: null, year: null } as const
 
 export const NO_FILTERS: Readonly<CaseFilters> = Object.freeze({
   ...NO_PERIOD,
@@ -106,6 +127,28 @@ export function periodRange(
   if (period !== 'custom') return namedPeriod(period, now)
   if (month !== null) return monthRange(year ?? now.getFullYear(), month)
   return year === null ? daysRange(from, to) : yearRange(year)
+}
+
+/** The chosen period in words. */
+export function periodText({ period, from, to, month, year }: CaseFilters): string {
+  if (from || to) return `${from || '…'} → ${to || '…'}`
+  if (month !== null) return [t(MONTH_LABELS[month]), year].filter(Boolean).join(' ')
+  return year === null ? t(PERIOD_LABELS[period]) : String(year)
+}
+
+/** The filters that are set, as words, each with what takes it off. */
+export function activeChips(filters: CaseFilters): ActiveChip[] {
+  const { risk, syndrome, disposition, period, unsynced } = filters
+  const chips: [isSet: unknown, label: string, clear: Partial<CaseFilters>][] = [
+    [risk, risk ?? '', { risk: null }],
+    [syndrome, codeText(syndrome), { syndrome: null }],
+    [disposition, codeText(disposition), { disposition: null }],
+    [period !== 'all', periodText(filters), NO_PERIOD],
+    [unsynced, t('Unsynced only'), { unsynced: false }],
+  ]
+  return chips
+    .filter(([isSet]) => isSet)
+    .map(([, label, clear]) => ({ label, clear: () => void Object.assign(filters, clear) }))
 }
 
 /** The filters as the server's register takes them. */

@@ -77,6 +77,18 @@ export function computeCaseRiskScore(open: ScoredCase | null): number {
   return Math.min(Math.round(points), 100)
 }
 
+const RED = '#D32F2F'
+const ORANGE = '#F57C00'
+const GREEN = '#388E3C'
+
+/** From which score on which colour. */
+export const SCORE_COLOURS = [
+  [70, RED],
+  [45, ORANGE],
+  [20, '#F9A825'],
+  [0, GREEN],
+] as const
+
 export interface RiskFactor {
   label: string
   score: number
@@ -85,10 +97,6 @@ export interface RiskFactor {
   color: string
   note: string | null
 }
-
-const RED = '#D32F2F'
-const ORANGE = '#F57C00'
-const GREEN = '#388E3C'
 
 function factor(
   [label, max, red, orange]: readonly [label: string, max: number, red: number, orange: number],

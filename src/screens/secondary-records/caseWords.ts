@@ -1,0 +1,55 @@
+import { timeAgo } from '@/core/age'
+import { codeText, plural } from '@/core/text'
+import type { SyncStatus } from '@/db/recordTypes'
+import { genderWord } from '@/frames/register/recordWords'
+import type { RegisterWords } from '@/frames/register/registerWords'
+import { DAMAGED_ATTEMPT_THRESHOLD } from '@/frames/register/uploadState'
+import { t } from '@/i18n/displayLanguage'
+import type { Tone } from '@/ui/tone'
+import type { CaseRegisterRow } from './caseRow'
+
+export const SYNC_LABELS: Readonly<Record<SyncStatus, string>> = Object.freeze({
+  SYNCED: 'Synced',
+  UNSYNCED: 'Not Synced',
+  FAILED: 'Sync Failed',
+})
+
+const RISK_TONES: Readonly<Record<string, Tone>> = Object.freeze({
+  CRITICAL: 'critical',
+  HIGH: 'high',
+  MEDIUM: 'warning',
+  LOW: 'ok',
+})
+export const riskTone = (risk: unknown): Tone => RISK_TONES[String(risk)] ?? 'ok'
+
+/** The traveller, or what is known of a nameless one. */
+export const travellerName = ({ traveler_full_name, traveler_gender }: CaseRegisterRow): string =>
+  traveler_full_name || `${t('Anonymous')} · ${t(genderWord(traveler_gender) || 'Unknown')}`
+
+/** "CHOLERA · 41.7%"; nothing before a disease is suspected. */
+export function diseaseText({ top_disease }: CaseRegisterRow): string {
+  if (!top_disease?.disease_code) return ''
+  const { disease_code, confidence } = top_disease
+  return [codeText(disease_code).toUpperCase(), confidence && `${confidence}%`].filter(Boolean).join(' · ')
+}
+
+export const PAGE_WORDS: RegisterWords<CaseRegisterRow> = {
+  title: 'Screening Records',
+  eyebrow: 'IHR Art.23 · Case Register',
+  loading: 'Loading case register…',
+  noMatch: 'Try different search terms or adjust filters.',
+  noneFound: 'No cases match the current filters.',
+  showAll: 'Show all records',
+  waiting: 'Unsynced',
+  notUploaded: 'not yet on server',
+  offline: (cached) => `${t('Offline')} — ${plural(cached, t('cached record'), t('cached records'))}`,
+  damaged: {
+    title: (count) => `${plural(count, 'Damaged Record')} Quarantined`,
+    hint: `These records failed to sync ${DAMAGED_ATTEMPT_THRESHOLD} times and have been isolated to protect data integrity.`,
+    retry: 'Retry sync',
+    delete: 'Delete damaged record',
+    nameOf: (row) => row.traveler_full_name || t('Anonymous'),
+    noteOf: ({ sync_attempt_count, updated_at, opened_at }) =>
+      `${plural(sync_attempt_count, 'attempt')} · ${timeAgo(updated_at || opened_at)}`,
+  },
+}
