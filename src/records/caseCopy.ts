@@ -34,7 +34,9 @@ export async function storeCaseCopy(answered: ServerCaseCopy, referralUuid?: str
   return inTransaction(stores, 'The copy of a case was not stored', async (transaction) => {
     const stored = await transaction.get(STORES.SECONDARY_SCREENINGS, copy.client_uuid)
     const isNewer =
-      !stored || stored.is_partial || (Number(copy.record_version) || 0) > (Number(stored.record_version) || 0)
+      !stored ||
+      stored.is_partial ||
+      (Number(copy.record_version) || 0) > (Number(stored.record_version) || 0)
     if (!isNewer || (stored && hasUnsentChanges(stored))) return false
     // The server names referral and screening by its own numbers; what leads to this device's stays.
     const links = {
