@@ -4,6 +4,7 @@ import legacy from '@vitejs/plugin-legacy'
 import vue from '@vitejs/plugin-vue'
 import type { Plugin } from 'vite'
 import { defineConfig } from 'vitest/config'
+import { contentPolicy } from './scripts/contentPolicy.ts'
 
 /**
  * Tells the service worker which files make up this version, so that it can keep them all; browsers that run
@@ -39,6 +40,7 @@ export default defineConfig({
     assetLists(),
     // For phones whose browser has not been updated for years. Older ones can't lay the pages out.
     legacy({ targets: ['chrome >= 88', 'safari >= 14.1'] }),
+    contentPolicy(),
   ],
   resolve: {
     alias: {

@@ -4,6 +4,10 @@ import { openAs, signIn, signInCard, storedForOffline } from './support'
 test('a wrong password is refused with the name kept, the right one opens the welcome guide', async ({
   page,
 }) => {
+  const refused: string[] = []
+  page.on('console', (line) => {
+    if (/Content Security Policy/.test(line.text())) refused.push(line.text())
+  })
   await page.goto('/')
   await page.getByLabel('Username or email').fill('poe_primary')
   await page.getByLabel('Password', { exact: true }).fill('guess')
@@ -13,6 +17,7 @@ test('a wrong password is refused with the name kept, the right one opens the we
   await expect(page.getByLabel('Password', { exact: true })).toHaveValue('')
   await signIn(page, 'poe_primary')
   await expect(page).toHaveURL(/\/welcome$/)
+  expect(refused).toEqual([])
 })
 
 test('after one visit the application starts and signs in without a network', async ({ page, context }) => {

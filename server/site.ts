@@ -1,6 +1,6 @@
 import { serveStatic } from '@hono/node-server/serve-static'
 import type { Hono } from 'hono'
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 /** Files below it carry a hash of their content in their name. */
@@ -15,6 +15,14 @@ export function addSite(app: Hono, directory: string): void {
     app.get('*', (c) => c.text('The application has not been built yet. Run: npm run build', 503))
     return
   }
+
+  const policyFile = join(directory, 'content-security-policy.txt')
+  const policy = existsSync(policyFile) ? readFileSync(policyFile, 'utf8').trim() : null
+  app.use(async (c, next) => {
+    await next()
+    if (policy && c.res.headers.get('Content-Type')?.startsWith('text/html'))
+      c.header('Content-Security-Policy', policy)
+  })
 
   app.use(
     serveStatic({
