@@ -7,10 +7,13 @@ import type { AddressInfo } from 'node:net'
 import { fileURLToPath } from 'node:url'
 import { prepareDemoAccounts } from './accounts'
 import { refused } from './answers'
+import { prepareDemoCase } from './demoCase'
 import type { Resource, ResetMail, ServerParts } from './resource'
 import { activity } from './resources/activity'
 import { aggregated } from './resources/aggregated'
+import { alertAdditions } from './resources/alertAdditions'
 import { alerts } from './resources/alerts'
+import { alertWrites } from './resources/alertWrites'
 import { auth } from './resources/auth'
 import { geo } from './resources/geo'
 import { home } from './resources/home'
@@ -41,6 +44,8 @@ const RESOURCES: readonly Resource[] = [
   secondaryScreenings,
   screeningRecords,
   alerts,
+  alertWrites,
+  alertAdditions,
   tracedContacts,
   aggregated,
   poeContacts,
@@ -91,6 +96,8 @@ export interface ServerOptions {
   dataDir: string
   siteDir?: string
   demoPassword?: string
+  /** Puts one finished case with its alert into an empty server. */
+  demoCase?: boolean
   testControls?: boolean
   /** Delivers a password-reset code. */
   sendMail?: (mail: ResetMail) => void
@@ -110,6 +117,7 @@ export async function startServer(options: ServerOptions) {
     release()
   }
   await prepareDemoAccounts(database, options.demoPassword ?? 'screening')
+  if (options.demoCase) prepareDemoCase(database)
   const controls = options.testControls ? createTestControls() : null
   const app = createApp({
     database,

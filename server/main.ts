@@ -4,7 +4,15 @@ import { accountsOf } from './accounts'
 import { startServer } from './app'
 import type { ResetMail } from './resource'
 
-const { PORT = '8080', HOST, DATA_DIR = '.data', DEMO_PASSWORD, TEST_CONTROLS, APP_ADDRESS } = process.env
+const {
+  PORT = '8080',
+  HOST,
+  DATA_DIR = '.data',
+  DEMO_PASSWORD,
+  DEMO_CASE,
+  TEST_CONTROLS,
+  APP_ADDRESS,
+} = process.env
 const mailDir = join(DATA_DIR, 'mail')
 
 /** There is no mail server here: the message lies in a file until somebody reads it. */
@@ -19,6 +27,7 @@ const server = await startServer({
   host: HOST,
   dataDir: DATA_DIR,
   demoPassword: DEMO_PASSWORD,
+  demoCase: DEMO_CASE !== '0',
   testControls: TEST_CONTROLS === '1',
   sendMail,
 }).catch((error: NodeJS.ErrnoException) => {

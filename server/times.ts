@@ -3,6 +3,10 @@ const timeText = (at: Date): string => at.toISOString().slice(0, 19).replace('T'
 
 export const now = (): string => timeText(new Date())
 
+const HOUR_MS = 3_600_000
+
+export const hoursAgo = (hours: number): string => timeText(new Date(Date.now() - hours * HOUR_MS))
+
 const HAS_ZONE = /(z|[+-]\d\d:?\d\d)$/i
 
 /** A sent time as record text; without a zone it is UTC. Null when it is none. */

@@ -133,6 +133,8 @@ export interface ServerCase
   referral_id: number
   screening_id: number
   case_status: CaseStatus
+  /** Devices don't send them yet. */
+  samples?: CaseRow[]
 }
 
 /** A referral's uuid that only the device which made it knows. */

@@ -1,30 +1,12 @@
+import { accountsOf } from '../accounts'
 import { accepted, bodyOf, invalid, refused } from '../answers'
-import { alertsOf, storeAlert } from '../domain/alerts'
-import { flag, number, storeReceived, text, time, type FieldsOf, type ReceivedRecord } from '../domain/fields'
+import { responseTables } from '../domain/alertResponse'
+import { alertsOf, alertView, storeAlert, type ServerAlert } from '../domain/alerts'
+import { adviceOn, caseFileOf } from '../domain/caseFile'
+import { text } from '../domain/fields'
+import { isInPeriod, pageOf } from '../domain/pages'
+import { forReader } from '../domain/scope'
 import type { Resource } from '../resource'
-
-const FOLLOWUP_FIELDS = {
-  created_by_user_id: number,
-  action_code: text,
-  action_label: text,
-  status: text,
-  due_at: time,
-  started_at: time,
-  completed_at: time,
-  assigned_to_user_id: number,
-  assigned_to_role: text,
-  notes: text,
-  evidence_ref: text,
-  who_notification_reference: text,
-  blocks_closure: flag,
-  device_id: text,
-  app_version: text,
-  platform: text,
-}
-
-interface AlertFollowup extends ReceivedRecord, FieldsOf<typeof FOLLOWUP_FIELDS> {
-  alert_id: number
-}
 
 export const alerts: Resource = (api, { database }) => {
   api.post('/alerts', async (c) => {
@@ -38,15 +20,35 @@ export const alerts: Resource = (api, { database }) => {
     return accepted(c, { id, client_uuid, status, record_version }, 'Alert stored.')
   })
 
-  api.post('/alerts/:id/followups', async (c) => {
-    const body = await bodyOf(c)
-    const alert = alertsOf(database).get(Number(c.req.param('id')))
-    if (!alert) return refused(c, 404, 'There is no such alert.')
-    if (!text(body.client_uuid)) return invalid(c, { client_uuid: ['The client_uuid is missing.'] })
-    const followups = database.table<AlertFollowup>('alert_followups')
-    const { id, client_uuid, status } = storeReceived(database, followups, FOLLOWUP_FIELDS, body, {
-      alert_id: alert.id,
-    })
-    return accepted(c, { id, client_uuid, status }, 'Follow-up stored.')
-  })
+  api.get(
+    '/alerts',
+    forReader(database, (c, sees) => {
+      const found = alertsOf(database)
+        .latestBy('created_at')
+        .filter((alert) => sees(alert) && isInPeriod(alert.created_at, c.req.query()))
+      return accepted(
+        c,
+        pageOf(c, found, (alert) => alertView(database, alert)),
+      )
+    }),
+  )
+
+  /** A part of one alert's story, for those who may see the alert. */
+  const read = (path: string, answer: (alert: ServerAlert, readerId: number) => unknown) =>
+    api.get(
+      `/alerts/:id${path}`,
+      forReader(database, (c, sees) => {
+        const alert = alertsOf(database).get(Number(c.req.param('id')))
+        return alert && sees(alert)
+          ? accepted(c, answer(alert, Number(c.req.query('user_id'))))
+          : refused(c, 404, 'There is no such alert.')
+      }),
+    )
+
+  read('', (alert) => alertView(database, alert))
+  read('/case-file', (alert, readerId) => caseFileOf(database, alert, accountsOf(database).get(readerId)!))
+  read('/advisor', (alert) => adviceOn(database, alert))
+  read('/comms-inbox', (alert) => ({
+    notifications: responseTables(database).notices.where('alert_id', alert.id).reverse(),
+  }))
 }

@@ -84,9 +84,9 @@ export interface AlertFollowup {
   alert_client_uuid?: string | null
   created_by_user_id?: number | null
   /** "CUSTOM" for an action in the officer's own words. */
-  action_code?: string
-  action_label?: string
-  status?: FollowupStatus
+  action_code?: string | null
+  action_label?: string | null
+  status?: FollowupStatus | null
   due_at?: string | null
   started_at?: RecordTime | null
   completed_at?: RecordTime | null
@@ -97,9 +97,9 @@ export interface AlertFollowup {
   who_notification_reference?: string | null
   /** Holds the alert open until the action is done or found needless. */
   blocks_closure?: Flag | boolean
-  device_id?: string
-  app_version?: string
-  platform?: string
+  device_id?: string | null
+  app_version?: string | null
+  platform?: string | null
 }
 
 /** A follow-up on this device, on its way to the server. */
