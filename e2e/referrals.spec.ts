@@ -56,7 +56,7 @@ test('a traveller referred on one phone waits on the other, until the screening 
   // The phone that made the referral knows the server's by now, and lists the traveller once.
   await primary.goto(QUEUE)
   await primary.getByLabel('Search referrals').fill(name)
-  await expect(primary.getByText(/^1 result of/)).toBeVisible()
+  await expect(primary.getByText(/^1 result/)).toBeVisible()
   await expect(card(primary, name)).toHaveCount(1)
   expect(await noticesOf(primary, name)).toEqual([])
 

@@ -12,8 +12,8 @@ const SLOWED = 4
 const STORED = 50_000
 const IDLE_MS = 20_000
 
-const median = (times: number[]): number => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!
-const ms = (time: number) => `${time.toFixed(0)} ms`
+export const median = (times: number[]): number => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!
+export const ms = (time: number) => `${time.toFixed(0)} ms`
 
 /** The scripts that the page asks for before the sign-in card stands. */
 async function firstDownload(page: Page, address: string): Promise<number> {
@@ -28,7 +28,7 @@ async function firstDownload(page: Page, address: string): Promise<number> {
     .reduce((sum, path) => sum + gzipSync(readFileSync(join('dist', path))).length, 0)
 }
 
-async function slowed(page: Page): Promise<void> {
+export async function slowed(page: Page): Promise<void> {
   const devtools = await page.context().newCDPSession(page)
   await devtools.send('Emulation.setCPUThrottlingRate', { rate: SLOWED })
 }
@@ -104,7 +104,7 @@ const storeScreenings = (page: Page, count: number) =>
   }, count)
 
 /** Counts every read of the database from now on. */
-const countReads = () => {
+export const countReads = () => {
   const counter = { reads: 0 }
   Object.assign(window, { benchReads: counter })
   for (const { prototype } of [IDBObjectStore, IDBIndex]) {
@@ -119,7 +119,7 @@ const countReads = () => {
     }
   }
 }
-const reads = (page: Page) =>
+export const reads = (page: Page) =>
   page.evaluate(() => (window as unknown as { benchReads: { reads: number } }).benchReads.reads)
 
 /** The time until an element changes, as the page itself measures it from the press of a button. */

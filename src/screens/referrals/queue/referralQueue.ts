@@ -141,9 +141,15 @@ export function createReferralQueue(isOnline: () => boolean) {
     return page
   }
 
+  /** The state in which each item was last taken over: the server lists the latest changes again and again. */
+  const taken = new Map<unknown, string>()
+  const stateOf = (item: ReferralItem) => `${item.notification_updated_at} ${item.record_version}`
+  const isNews = (item: ReferralItem) => taken.get(item.notification_uuid) !== stateOf(item)
+
   async function takeOver(items: readonly ReferralItem[]): Promise<void> {
     if (!items.length) return
     await mergePulledItems(await writeToIdb(items))
+    for (const item of items) taken.set(item.notification_uuid, stateOf(item))
   }
 
   /** Asks for the pages from the first one on, until one does not come. */
@@ -255,7 +261,7 @@ export function createReferralQueue(isOnline: () => boolean) {
     try {
       // More than one page only after a burst: the overlap would hide what lies behind the first one for good.
       const pull = await pullPages(usableCursor())
-      await takeOver(pull.items)
+      await takeOver(pull.items.filter(isNews))
       if (pull.answered) advanceQueueCursor(pull.items, pull.serverTime)
       await finished.reconcileStaleNotifications()
       await refreshIdbStats()

@@ -1,0 +1,126 @@
+/* What it costs to open a long list, and to leave it open, in a browser whose processor is slowed four times. */
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Page } from '@playwright/test'
+import { openAs } from '../e2e/support'
+import { startServer, type RunningServer } from '../server/app'
+import { findAccount } from '../server/accounts'
+import { referralChange, storeScreening } from '../server/domain/screenings'
+import { countReads, median, ms, reads, slowed } from './bench-browser'
+
+const REFERRALS = 5000
+const WAITING = 200
+const IDLE_MS = 20_000
+const ROUNDS = 7
+
+/** Travellers of two months, of whom the latest still wait. */
+function storeReferrals({ database }: RunningServer): void {
+  const officer = findAccount(database, 'poe_primary')!
+  for (let at = 0; at < REFERRALS; at += 1) {
+    const { referral } = storeScreening(database, {
+      client_uuid: crypto.randomUUID(),
+      captured_by_user_id: officer.id,
+      traveler_direction: 'ENTRY',
+      gender: at % 2 ? 'FEMALE' : 'MALE',
+      traveler_full_name: `Traveller ${at}`,
+      temperature_value: 36 + (at % 40) / 10,
+      temperature_unit: 'C',
+      symptoms_present: 1,
+      captured_at: new Date(Date.now() - at * 900_000).toISOString(),
+    })
+    if (at >= WAITING) database.write(...referralChange(database, referral, 'CLOSED'))
+  }
+}
+
+/** As the queue's own copies: it pulls no more than the newest thousand. */
+const copyReferrals = (page: Page) =>
+  page.evaluate(async () => {
+    const user = JSON.parse(sessionStorage.getItem('AUTH_DATA') ?? '{}')
+    const opening = indexedDB.open('poe_offline_db')
+    await new Promise((resolve) => opening.addEventListener('success', resolve))
+    for (let page = 1, pages = 1; page <= pages; page += 1) {
+      const answer = await fetch(
+        `/api/referral-queue?user_id=${user.id}&status=ALL&per_page=200&page=${page}`,
+      )
+      const { data } = await answer.json()
+      pages = data.pages
+      const transaction = opening.result.transaction('notifications', 'readwrite')
+      for (const item of data.items)
+        transaction.objectStore('notifications').put({
+          ...item,
+          id: item.notification_id,
+          server_id: item.notification_id,
+          primary_screening_id: item.primary_uuid,
+          notification_type: 'SECONDARY_REFERRAL',
+          sync_status: 'SYNCED',
+          synced_at: item.updated_at,
+          last_synced_record_version: item.record_version,
+        })
+      await new Promise((resolve) => transaction.addEventListener('complete', resolve))
+    }
+    opening.result.close()
+  })
+
+/** From the tap on home's way to a list until its first card stands there. */
+const openFromHome = (page: Page, way: string, card: string) =>
+  page.evaluate(
+    ([words, row]) =>
+      new Promise<number>((resolve) => {
+        const button = [...document.querySelectorAll('button')].find((each) =>
+          each.textContent?.includes(words!),
+        )
+        const begun = performance.now()
+        new MutationObserver((_changes, observer) => {
+          if (!document.querySelector(row!)) return
+          observer.disconnect()
+          requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - begun)))
+        }).observe(document.body, { childList: true, subtree: true })
+        button!.click()
+      }),
+    [way, card],
+  )
+
+async function measureQueue(page: Page): Promise<void> {
+  const first: number[] = []
+  const again: number[] = []
+  for (let round = 0; round < ROUNDS; round += 1) {
+    await page.goto('/home')
+    await page.waitForTimeout(4000)
+    first.push(await openFromHome(page, 'Open Referrals', '#queue-board article'))
+    await page.waitForTimeout(4000)
+    await page.goBack()
+    await page.waitForTimeout(1000)
+    again.push(await openFromHome(page, 'Open Referrals', '#queue-board article'))
+    await page.waitForTimeout(4000)
+  }
+  console.log(
+    `tap to the referral queue        ${ms(median(again))}, ${ms(median(first))} after a start, with ${REFERRALS} referrals (at most 300)`,
+  )
+  const before = await reads(page)
+  await page.waitForTimeout(IDLE_MS)
+  console.log(
+    `reads while it stays open        ${(await reads(page)) - before} in ${IDLE_MS / 1000} s (a few keys at each poll)`,
+  )
+}
+
+const server = await startServer({ port: 0, dataDir: mkdtempSync(join(tmpdir(), 'port-health-bench-')) })
+const browser = await chromium.launch({ executablePath: process.env.CHROMIUM_PATH || '/usr/bin/chromium' })
+try {
+  storeReferrals(server)
+  const context = await browser.newContext({
+    viewport: { width: 390, height: 844 },
+    baseURL: server.address.replace('127.0.0.1', 'localhost'),
+  })
+  await context.addInitScript('globalThis.__name = (each) => each')
+  const page = await context.newPage()
+  await page.addInitScript(countReads)
+  await openAs(page, 'poe_secondary')
+  await page.waitForTimeout(2000)
+  await copyReferrals(page)
+  await slowed(page)
+  await measureQueue(page)
+} finally {
+  await browser.close()
+  await server.close()
+}
