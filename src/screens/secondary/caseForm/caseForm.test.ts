@@ -14,6 +14,7 @@ import { captureScreening } from '@/records/primaryScreening'
 import { BUILTIN_POE_BUNDLE } from '@/services/poe/builtinBundle'
 import { flushAll, getPendingCounts } from '@/sync/engine'
 import { createCaseForm, type CaseForm } from './createCaseForm'
+import { createIntegrityTest } from './integrity/integrityTest'
 
 let officer: Account
 let colleague: Account
@@ -238,6 +239,25 @@ describe('on a network', () => {
     expect(held!.exposures).toHaveLength(1)
     expect(alertsThere(held!.id)).toHaveLength(1)
     expect((await getPendingCounts()).map(({ pending }) => pending)).toEqual([0, 0, 0, 0, 0])
+  })
+
+  it('finds every field on the server, and says which one is not there', async () => {
+    const referral = await refer()
+    await flushAll()
+    const form = await openForm(referral)
+    await fillToAnalysis(form)
+    await uploadsEnd(form)
+    await flushAll()
+    const { integrityTestState, runIntegrityTest } = createIntegrityTest(form)
+    const failed = async () => {
+      await runIntegrityTest()
+      expect(integrityTestState).toMatchObject({ ran: true, error: null })
+      return integrityTestState.checks.filter(({ pass }) => !pass)
+    }
+    expect(await failed()).toEqual([])
+    const [held] = casesThere(form)
+    server.database.write(casesOf(server.database).change({ ...held!, surname: 'Roe', symptoms: [] }))
+    expect(await failed()).toMatchObject([{ label: 'Child · symptoms count IDB → DB' }])
   })
 
   it('sends what was saved while an upload was under way, and sends nothing twice', async () => {

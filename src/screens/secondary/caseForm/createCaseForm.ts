@@ -1,5 +1,6 @@
 import { computed, reactive } from 'vue'
 import type { DiagnosisCandidate } from '@/intelligence/engine/types'
+import { isFinished } from '@/records/caseOutcome'
 import { keepFormDraft } from '@/records/caseSave'
 import { createAdminTaps } from './adminTaps'
 import { createAnalysis } from './analysis'
@@ -39,7 +40,7 @@ export function createCaseForm(host: CaseFormHost) {
   /** Keeps what was typed and not saved. To be called when the page is left or hidden. */
   async function keepDraft(): Promise<void> {
     const { profile, caseUuid, caseRecord, viewOnly, routeUuid } = state
-    if (viewOnly || !routeUuid) return
+    if (viewOnly || !routeUuid || (caseRecord && isFinished(caseRecord))) return
     const { traveler_full_name, traveler_gender, traveler_age_years } = profile
     if (traveler_full_name) keepDraftName(state)
     if (!caseUuid || !caseRecord) return
