@@ -1,5 +1,6 @@
 import { computed, onMounted, onUnmounted, readonly, ref } from 'vue'
 import { onSyncEvent } from '@/sync/events'
+import { noteWaiting } from './databaseNotice'
 
 export type SyncState = 'offline' | 'syncing' | 'unsynced' | 'synced'
 
@@ -29,8 +30,9 @@ export async function refreshSyncIndicator(): Promise<void> {
     const engine = syncEngineState()
     if (!engine.online) state.value = 'offline'
     // Offline the last totals stand, but a start without a network has none yet.
+    const stores = await getPendingCounts()
+    noteWaiting(stores.reduce((sum, store) => sum + store.pending, 0))
     if (engine.online || !counted) {
-      const stores = await getPendingCounts()
       pending.value = stores.reduce((sum, store) => sum + store.pending, 0)
       stuck.value = stores.reduce((sum, store) => sum + store.stuck4xx, 0)
       counted = true

@@ -15,6 +15,8 @@ export interface PageEvents {
   'geo-tree-updated': { signature: string | null; counts: unknown } | undefined
   /** Why the database does not open: another tab holds its older version, or the browser does not answer. */
   'database-trouble': 'blocked' | 'silent' | null
+  /** There was no database, or no longer. */
+  'database-created': undefined
   /** Nothing can be read or stored on this page any more; a new one can. */
   'database-lost': undefined
   'tavrin-model-state': { id: string; status: string; progressPct: number; reason: string | null }

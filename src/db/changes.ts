@@ -29,6 +29,14 @@ export function noteStoreWrites(writes: StoreWrites): void {
   channel?.postMessage(writes)
 }
 
+let readings = 0
+
+/** Has whatever is remembered of the stores read again: on request, or where a write may have gone unnoticed. */
+export const readAfresh = (): void => void (readings += 1)
+
+/** Changes when everything is to be read again. */
+export const readingsWanted = (): number => readings
+
 export function onStoreWrites(listener: (writes: StoreWrites) => void): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
@@ -43,7 +51,7 @@ export function oncePerRevision<T>(
   let stamp = ''
   let held: Promise<T> | null = null
   return () => {
-    const now = [...stores.map(storeRevision), of()].join()
+    const now = [readings, ...stores.map(storeRevision), of()].join()
     if (!held || now !== stamp) {
       stamp = now
       const computing = compute()

@@ -83,8 +83,9 @@ async function open(): Promise<IDBPDatabase> {
 
   const db = await watched((noteLife) =>
     openDB(APP_CONFIG.DB_NAME, target, {
-      upgrade(upgraded, _old, _next, transaction) {
+      upgrade(upgraded, old, _next, transaction) {
         noteLife()
+        if (!old) emitPageEvent('database-created')
         for (const name of STORE_NAMES) {
           const { key, indexes } = STORE_CATALOGUE[name]
           const store = upgraded.objectStoreNames.contains(name)

@@ -1,4 +1,4 @@
-import { onStoreWrites } from './changes'
+import { onStoreWrites, readingsWanted } from './changes'
 import { dbCount, dbGetAfter, dbGetByIndex, dbGetMany, keyOf } from './operations'
 import { type StoreIndex, type StoreName, type StoreRecord } from './schema'
 
@@ -29,7 +29,7 @@ export function keepFinding<S extends StoreName, T>(
 ): Finder<T> {
   const found = new Map<IDBValidKey, T>()
   const changed = new Set<IDBValidKey>()
-  let isReadThrough = false
+  let readAt: number | null = null
   let total: number | null = null
   let running: Promise<Findings<T>> | null = null
 
@@ -75,8 +75,12 @@ export function keepFinding<S extends StoreName, T>(
   }
 
   async function refresh(): Promise<Findings<T>> {
-    if (!isReadThrough) await readThrough()
-    isReadThrough = true
+    const wanted = readingsWanted()
+    if (readAt !== wanted) {
+      await readThrough()
+      readAt = wanted
+      total = null
+    }
     while (changed.size || total === null) {
       await lookAgain([...changed].slice(0, READ_AT_ONCE))
       total ??= await dbCount(store)

@@ -3,8 +3,14 @@ import { readText, writeText } from '@/core/storage'
 
 const SKEW_KEY = 'qb_server_skew_ms'
 
+/** A difference beyond it is no clock's, and would lead to times that can't be written. */
+const LARGEST_SKEW_MS = 100 * 366 * 24 * 3_600_000
+
 /** The server's clock in milliseconds, as far as this device knows it. */
-export const serverClock = (): number => Date.now() + (Number(readText(SKEW_KEY)) || 0)
+export function serverClock(): number {
+  const skew = Number(readText(SKEW_KEY))
+  return Date.now() + (Math.abs(skew) <= LARGEST_SKEW_MS ? skew : 0)
+}
 
 export const serverNow = (): string => toRecordTime(new Date(serverClock()))
 

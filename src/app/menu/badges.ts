@@ -9,7 +9,7 @@ import type { MenuBadge } from './menu'
 
 const COUNT_EVERY_MS = 12_000
 
-/** Open records in scope; whatever can't be read counts as none. */
+/** Open records in scope. */
 async function countOpen<S extends StoreName>(
   store: S,
   index: StoreIndex<S>,
@@ -17,12 +17,8 @@ async function countOpen<S extends StoreName>(
   counts: (record: StoreRecord<S>) => boolean = () => true,
 ): Promise<number> {
   const user = readSignedInUser()
-  try {
-    const found = await Promise.all(statuses.map((status) => dbGetByIndex(store, index, status)))
-    return found.flat().filter((record) => counts(record) && isInUserScope(record as object, user)).length
-  } catch {
-    return 0
-  }
+  const found = await Promise.all(statuses.map((status) => dbGetByIndex(store, index, status)))
+  return found.flat().filter((record) => counts(record) && isInUserScope(record as object, user)).length
 }
 
 const scopeOfUser = () => {
@@ -56,7 +52,8 @@ export const menuBadges = readonly(counts)
 export async function countMenuBadges(): Promise<void> {
   await Promise.all(
     (Object.keys(counters) as MenuBadge[]).map(async (badge) => {
-      counts.value[badge] = await counters[badge]()
+      // What can't be read counts as none until the next time.
+      counts.value[badge] = await counters[badge]().catch(() => 0)
     }),
   )
 }

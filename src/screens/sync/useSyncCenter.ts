@@ -1,5 +1,7 @@
-import { computed, onMounted, onUnmounted, ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
 import { readSignedInUser } from '@/access/session'
+import { readAfresh } from '@/db/changes'
+import { useOnline } from '@/frames/useOnline'
 import type { CenterStoreName } from '@/sync/manual/centerStores'
 import {
   abortedBy,
@@ -13,21 +15,6 @@ import {
 } from '@/sync/manual/runs'
 import { loadStats, type CenterStatistics, type FailedRecord } from '@/sync/manual/statistics'
 import { showToast } from './syncToast'
-
-/** Follows the device's own word on whether there is a network. */
-function useOnline() {
-  const isOnline = ref(navigator.onLine)
-  const read = () => void (isOnline.value = navigator.onLine)
-  onMounted(() => {
-    window.addEventListener('online', read)
-    window.addEventListener('offline', read)
-  })
-  onUnmounted(() => {
-    window.removeEventListener('online', read)
-    window.removeEventListener('offline', read)
-  })
-  return isOnline
-}
 
 /** What waits on the device, and the runs that an officer starts. One at a time. */
 export function useSyncCenter() {
@@ -102,7 +89,12 @@ export function useSyncCenter() {
     outcome,
     lastSync,
     refresh,
-    reload,
+
+    /** The officer wants to know how it really is. */
+    async reload(): Promise<void> {
+      readAfresh()
+      await reload()
+    },
 
     async syncEverything(): Promise<void> {
       if (!mayStart('Device is offline.', 'Session expired — please log in again.')) return
