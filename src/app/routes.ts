@@ -55,7 +55,11 @@ export const ROUTES: readonly RouteRecordRaw[] = [
     component: () => import('@/screens/alerts/matrix/AlertMatrix.vue'),
   }),
   named('/alerts', 'ActiveAlerts', planned('Active Alerts')),
-  named('/alerts/:id(\\d+)/war-room', 'AlertWarRoom', planned('Alert War Room')),
+  named('/alerts/:id(\\d+)/war-room', 'AlertWarRoom', {
+    component: () => import('@/screens/alerts/warRoom/AlertWarRoom.vue'),
+    // Kept for the page: another screen's address has no such number.
+    props: ({ params }) => ({ id: Number(params.id) || 0 }),
+  }),
   named('/my-cases', 'MyCases', planned('My Cases')),
   named('/admin/aggregated-templates', 'AggregatedTemplateAdmin', planned('Template Settings')),
   named('/admin/aggregated-wizard', 'AggregatedWizard', planned('Create Report Template')),

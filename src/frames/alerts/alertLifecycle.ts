@@ -64,7 +64,7 @@ export interface AlertActions {
   reassign: (to: {
     owner_user_id: number
     level?: string | null
-    reason: string
+    reason?: string
   }) => Promise<AlertWriteResult>
   escalate: (to: { to_level: string; reason: string; notify?: boolean }) => Promise<AlertWriteResult>
   declarePheic: (reason: string) => Promise<AlertWriteResult>
