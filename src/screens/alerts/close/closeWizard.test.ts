@@ -54,7 +54,7 @@ function openWizard(blockers: object[] = [], closing: object = { ok: true }) {
     lastError: { message: '2 follow-ups are open.' },
     recordOutcome: note('outcome', { ok: false }),
     close: note('close', closing),
-    resolveBlocker: note('resolve', { ok: true, queued: true }),
+    resolveBlocker: note('resolve'),
   } as unknown as AlertLifecycle
   const isOpen = ref(true)
   const wizard = useCloseWizard({
@@ -141,12 +141,12 @@ it('does not take the second tap on the way to the last step for its answer', ()
   expect(isOpen.value).toBe(true)
 })
 
-it('sends a blocker once, keeps in mind that it waits, and starts afresh when opened again', async () => {
+it('sends a blocker once, and starts afresh when opened again', async () => {
   const { wizard, sent, isOpen } = openWizard(BLOCKERS)
   wizard.pickIntent('DECEASED')
   await Promise.all([wizard.resolveBlocker(1, 'COMPLETED'), wizard.resolveBlocker(1, 'NOT_APPLICABLE')])
   expect(sent).toHaveLength(1)
-  expect(wizard.resolving.get(1)).toBe('queued')
+  expect(wizard.resolving.get(1)).toBe('done')
 
   isOpen.value = false
   await nextTick()

@@ -39,7 +39,7 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
   const bulkReason = ref('')
   const isResolvingAll = ref(false)
   /** What has become of the blockers that were pressed. They stay listed until the server says otherwise. */
-  const resolving = reactive(new Map<BlockerId, 'sending' | 'queued' | 'done'>())
+  const resolving = reactive(new Map<BlockerId, 'sending' | 'done'>())
   let arrivedAt = 0
 
   const listedBlockers = computed(() => caseFile()?.blockers ?? [])
@@ -74,7 +74,7 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
     resolving.set(id, 'sending')
     const reason = 'Resolved via SmartCloseWizard quick action.'
     const result: AlertWriteResult = await lifecycle().resolveBlocker(id, { resolution, reason })
-    if (result.ok) resolving.set(id, result.queued ? 'queued' : 'done')
+    if (result.ok && !result.queued) resolving.set(id, 'done')
     else resolving.delete(id)
   }
 
@@ -112,6 +112,7 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
   }
 
   return {
+    alertId: () => lifecycle().id,
     step,
     intent,
     outcome,

@@ -40,7 +40,7 @@ function journey(s: CaseFileScreening): CaseSection | null {
     facts: known(
       ['Origin', s.journey_start_country_code],
       ['Embarkation', s.embarkation_port_city],
-      ['Conveyance', s.conveyance_type, s.conveyance_identifier],
+      ['Conveyance', codeText(s.conveyance_type), s.conveyance_identifier],
       ['Seat', s.seat_number],
       ['Arrival', enteredTime(s.arrival_datetime)],
       ['Departure', enteredTime(s.departure_datetime)],
@@ -82,7 +82,7 @@ function identity(s: CaseFileScreening): CaseSection | null {
     title: 'Identity & Contact',
     summary: [s.travel_document_number, s.phone_number].filter(Boolean).join(' · '),
     facts: known(
-      ['Travel Document', s.travel_document_number, s.travel_document_type],
+      ['Travel Document', s.travel_document_number, codeText(s.travel_document_type)],
       ['Phone', s.phone_number, s.alternative_phone && `Alt · ${s.alternative_phone}`],
       ['Email', s.email],
       ['Residence', residence, s.residence_address_text && s.residence_country_code],
@@ -99,16 +99,21 @@ function assessment(s: CaseFileScreening): CaseSection | null {
     title: 'Officer Assessment',
     summary: [s.triage_category, s.final_disposition].filter(Boolean).map(codeText).join(' · '),
     facts: known(
-      ['Case status', s.case_status],
-      ['Triage', s.triage_category, null, s.triage_category === 'EMERGENCY' ? { tone: 'critical' } : {}],
+      ['Case status', codeText(s.case_status)],
+      [
+        'Triage',
+        codeText(s.triage_category),
+        null,
+        s.triage_category === 'EMERGENCY' ? { tone: 'critical' } : {},
+      ],
       [
         'Emergency signs',
         signs == null ? null : signs ? 'PRESENT' : 'None',
         null,
         signs ? { tone: 'critical' } : {},
       ],
-      ['Disposition', s.final_disposition],
-      ['Outcome', s.screening_outcome],
+      ['Disposition', codeText(s.final_disposition)],
+      ['Outcome', codeText(s.screening_outcome)],
       ['Follow-up', s.followup_required && 'Required', s.followup_assigned_level],
       ['Details', s.disposition_details],
     ),

@@ -18,6 +18,9 @@ export function useWaitingWrites(alertId: () => number) {
 
 export type WaitingWrites = ReturnType<typeof useWaitingWrites>
 
+/** Still to be sent for the first time; what the server has refused may have to be done again. */
+export const isUntried = (write: QueuedAlertWrite | undefined): boolean => Boolean(write && !write.last_error)
+
 /** What a waiting record says, by the names that its body uses. */
 export function waitingTitle({ kind, body }: QueuedAlertWrite): string {
   const sent = body as Record<string, string | null | undefined>
