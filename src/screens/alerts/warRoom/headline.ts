@@ -5,7 +5,7 @@ import type { CaseFileScreening } from '@/records/caseFile'
 import { toCelsius } from '@/records/temperature'
 import type { Figure } from '@/ui/FiguresStrip.vue'
 import type { Tone } from '@/ui/tone'
-import { riskTone, statusTone } from '../alertWords'
+import { riskTone, statusTone } from './words'
 
 /* What the war room says about an alert before anybody has scrolled. */
 

@@ -1,4 +1,4 @@
-import type { AlertView } from '@/db/alertTypes'
+import type { AlertFollowup, AlertView } from '@/db/alertTypes'
 import type { AlertPermission } from '@/records/caseFile'
 import type { IconName } from '@/ui/icons'
 import type { Tone } from '@/ui/tone'
@@ -98,5 +98,5 @@ export function moreActions(alert: AlertView | null | undefined, rights: Rights)
 }
 
 /** A follow-up that nobody has finished or found needless. */
-export const isFollowupOpen = ({ status }: { status?: string }): boolean =>
+export const isFollowupOpen = ({ status }: Pick<AlertFollowup, 'status'>): boolean =>
   status !== 'COMPLETED' && status !== 'NOT_APPLICABLE'

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { canActOnRoutedAlert } from '@/access/permissions'
 import type { AlertView } from '@/db/alertTypes'
-import { confidencePercent } from '../alertWords'
+import { confidencePercent } from './words'
 import { officerSections, travellerSections } from './caseSections'
 import { hoursOpen, relativeAge, ribbon, travellerLabel, vitalBand, vitalFigures } from './headline'
 import { moreActions, primaryAction } from './offers'
