@@ -77,7 +77,9 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/settings/tavrin-models', 'TavrinModels', {
     component: () => import('@/screens/settings/models/ModelManagerView.vue'),
   }),
-  named('/settings/diagnostics', 'PluginDiagnostics', planned('Plugin Diagnostics')),
+  named('/settings/diagnostics', 'PluginDiagnostics', {
+    component: () => import('@/screens/settings/diagnostics/PluginDiagnostics.vue'),
+  }),
   named('/directory', 'Directory', planned('Staff Directory')),
   named('/capabilities-help', 'CapabilitiesHelp', {
     component: () => import('@/screens/settings/capabilities/CapabilitiesHelp.vue'),
