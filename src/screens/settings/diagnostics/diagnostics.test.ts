@@ -48,9 +48,9 @@ it('finds in a browser what works there, and leaves the PIN where it is', async 
     told.push(id)
     throw new Error('the screen is gone')
   })
-  let isOver = false
-  void running.then(() => (isOver = true))
-  while (!isOver) {
+  const over = vi.fn()
+  void running.then(over)
+  while (!over.mock.calls.length) {
     await vi.dynamicImportSettled()
     await vi.advanceTimersByTimeAsync(100)
   }
