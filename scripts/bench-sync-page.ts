@@ -99,4 +99,4 @@ async function measure() {
 
 export type SyncFigures = Awaited<ReturnType<typeof measure>>
 
-Object.assign(globalThis, { measureSync: measure })
+Object.assign(globalThis, { measure })
