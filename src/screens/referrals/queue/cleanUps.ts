@@ -2,12 +2,11 @@ import { readSignedInUser } from '@/access/session'
 import { isInUserScope } from '@/access/scope'
 import { messageOf } from '@/core/errors'
 import { inTransaction } from '@/db/operations'
-import type { DeletedReason, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
+import type { ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
-import { STORES, type StoreName } from '@/db/schema'
+import { STORES } from '@/db/schema'
 import { casesOfReferral } from '@/records/casesOfReferral'
-import { serverNow } from '@/sync/serverTime'
-import { CASE_ROW_STORES } from '@/sync/stores/caseState'
+import { hidden, hideCase, restoreCasesOf, restored } from './hiding'
 import { countryOf, deviceScope, sameCountry } from './queueScope'
 import type { ReferralItem } from './serverReferrals'
 import { findReferrals, summaryOf, type ReferralSummary } from './storedReferrals'
@@ -17,23 +16,6 @@ import { findReferrals, summaryOf, type ReferralSummary } from './storedReferral
 const STORE = STORES.NOTIFICATIONS
 /** Few enough that a capture or a case's save never waits for long. */
 const CHANGED_AT_ONCE = 100
-
-interface Hideable {
-  deleted_at?: string | null
-  deleted_reason?: DeletedReason | null
-}
-const hidden = <T extends Hideable>(record: T, deleted_reason: DeletedReason): T => ({
-  ...record,
-  deleted_at: serverNow(),
-  deleted_reason,
-  updated_at: serverNow(),
-})
-const restored = <T extends Hideable>(record: T): T => ({
-  ...record,
-  deleted_at: null,
-  deleted_reason: null,
-  updated_at: serverNow(),
-})
 
 type Test = (summary: ReferralSummary) => boolean
 
@@ -55,32 +37,6 @@ async function changeReferrals(
     })
   }
   return changed
-}
-
-/** Changes a case and the rows of its lists together. */
-async function changeCase(
-  { client_uuid }: SecondaryCase,
-  test: (record: Hideable) => boolean,
-  change: <T extends Hideable>(record: T) => T,
-): Promise<void> {
-  const stores = [STORES.SECONDARY_SCREENINGS, ...CASE_ROW_STORES]
-  await inTransaction(stores, 'clean-up aborted', async (transaction) => {
-    const changeOne = async (store: StoreName, key: IDBValidKey) => {
-      const stored = (await transaction.get(store, key)) as Hideable | undefined
-      if (stored && test(stored)) transaction.put(store, change(stored))
-    }
-    await changeOne(STORES.SECONDARY_SCREENINGS, client_uuid)
-    for (const store of CASE_ROW_STORES)
-      for (const key of await transaction.keysByIndex(store, 'secondary_screening_id', client_uuid))
-        await changeOne(store, key)
-  })
-}
-
-/** The cases that were hidden with a referral come back with it. */
-export async function restoreCasesOf(referral: ReferralNotification): Promise<void> {
-  for (const each of await casesOfReferral(referral))
-    if (each.deleted_reason === 'STALE')
-      await changeCase(each, ({ deleted_reason }) => deleted_reason === 'STALE', restored)
 }
 
 async function swallowing(name: string, work: () => Promise<unknown>): Promise<void> {
@@ -171,11 +127,6 @@ export const purgeStaleAgainstServer = ({ items, began }: Snapshot): Promise<voi
       if (cases.some(isUnsent)) continue
       const [gone] = await changeReferrals([each], isGone, (stored) => hidden(stored, 'STALE'))
       if (!gone) continue
-      for (const held of cases)
-        await changeCase(
-          held,
-          ({ deleted_at }) => !deleted_at,
-          (record) => hidden(record, 'STALE'),
-        )
+      for (const held of cases) await hideCase(held)
     }
   })

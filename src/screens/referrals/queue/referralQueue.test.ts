@@ -219,29 +219,34 @@ describe('what the server no longer lists', () => {
     details: null,
   })
 
-  it('is hidden with its case, and comes back with it when the server can not be asked', async () => {
-    const gone = referral({ poe_code: officer.poe_code, traveler_full_name: 'Gone' })
-    const held = ownCase(gone.client_uuid)
+  it.each([
+    ['when the server can not be asked', false],
+    ['when it is listed again', true],
+  ])('is hidden with its case, and comes back with it %s', async (_when, isListed) => {
+    referredElsewhere('Ada Merrow')
+    const queue = openQueue()
+    await queue.loadReferralQueue()
+    const uuid = queue.row('Ada Merrow').notification_uuid
+    const held = ownCase(uuid)
     const symptom = symptomOf(held)
     await dbAtomicWrite([
-      { store: 'notifications', record: gone },
       { store: 'secondary_screenings', record: held },
       { store: 'secondary_symptoms', record: symptom },
     ])
-    const deletions = async () => [
-      (await dbGet('notifications', gone.client_uuid))!.deleted_reason,
-      (await dbGet('secondary_screenings', held.client_uuid))!.deleted_reason,
-      (await dbGet('secondary_symptoms', symptom.client_uuid))!.deleted_reason,
+    const reasons = async () => [
+      (await dbGet('notifications', uuid))!.deleted_reason ?? null,
+      (await dbGet('secondary_screenings', held.client_uuid))!.deleted_reason ?? null,
+      (await dbGet('secondary_symptoms', symptom.client_uuid))!.deleted_reason ?? null,
     ]
-    const queue = openQueue()
+    letMinutesPass(1)
+    const nothing = { success: true, data: { items: [], total: 0, page: 1, pages: 1 } }
+    server.controls!.disturb({ path: '/referral-queue', body: nothing })
     await queue.loadReferralQueue()
-    expect(queue.names()).toEqual([])
-    expect(await deletions()).toEqual(['STALE', 'STALE', 'STALE'])
+    expect([queue.names(), await reasons()]).toEqual([[], ['STALE', 'STALE', 'STALE']])
 
-    online = false
+    online = isListed
     await queue.loadReferralQueue()
-    expect(queue.names()).toEqual(['Gone'])
-    expect(await deletions()).toEqual([null, null, null])
+    expect([queue.names(), await reasons()]).toEqual([['Ada Merrow'], [null, null, null]])
   })
 
   it('stays when it was never sent, is worked on, lies elsewhere, or came while the server answered', async () => {

@@ -1,14 +1,21 @@
 import { shallowReactive } from 'vue'
+import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
-import { readText, removeKey, writeText } from '@/core/storage'
 import { dbGetMany } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { followWrites } from '@/frames/register/followWrites'
-import { parseServerTime, serverClock } from '@/sync/serverTime'
 import { purgeForeignCountryRecords, purgeGhostDuplicates, purgeStaleAgainstServer, repair } from './cleanUps'
 import { followFinishedCases } from './finishedCases'
 import { inQueueOrder, toQueueRow, type QueueRow } from './queueRow'
-import { fetchQueuePage, writeToIdb, type QueuePage, type ReferralItem } from './serverReferrals'
+import {
+  advanceQueueCursor,
+  forgetQueueCursor,
+  isWhole,
+  pullPages,
+  usableCursor,
+  type Pull,
+} from './queuePull'
+import { fetchQueuePage, writeToIdb, type ReferralItem } from './serverReferrals'
 import {
   countReferrals,
   LOCAL_PAGE_SIZE,
@@ -19,41 +26,9 @@ import {
   type QueueCounts,
 } from './storedReferrals'
 
-const CURSOR_KEY = 'qb_nq_last_sync'
 /** Most rows that the list ever holds. */
 export const QUEUE_LIST_CAP = 1000
-const MOST_PAGES = 5
-const CURSOR_MAX_AHEAD_MS = 5 * 60_000
-const CURSOR_MAX_AGE_MS = 7 * 24 * 3_600_000
 const PULL_DELAY_MS = 500
-
-interface Pull {
-  items: ReferralItem[]
-  total: number
-  /** Everything that the server has to list came. */
-  isWhole: boolean
-  serverTime: string | null
-  began: number
-}
-
-/** Where the server's changes have been taken over up to; null when that can't be relied on. */
-function usableCursor(): string | null {
-  const stored = readText(CURSOR_KEY)
-  const time = parseServerTime(stored)?.getTime()
-  const ahead = time === undefined ? NaN : time - serverClock()
-  if (ahead <= CURSOR_MAX_AHEAD_MS && ahead >= -CURSOR_MAX_AGE_MS) return stored
-  if (stored !== null) removeKey(CURSOR_KEY)
-  return null
-}
-
-/** The newest change among the items, else the server's own time. Without either the old cursor stays. */
-export function advanceQueueCursor(items: readonly ReferralItem[], serverTime?: string | null): void {
-  const latest = items
-    .map((item) => item.notification_updated_at || item.updated_at || item.notification_created_at || '')
-    .reduce((one, other) => (other > one ? other : one), '')
-  const reached = parseServerTime(latest) ?? parseServerTime(serverTime)
-  if (reached) writeText(CURSOR_KEY, reached.toISOString())
-}
 
 /**
  * The queue of one screen: what the device holds of it, kept in step with the server. Whatever fails leaves the
@@ -80,6 +55,7 @@ export function createReferralQueue(isOnline: () => boolean) {
   let localOffset = 0
   let nextServerPage = 1
   let loads = 0
+  let shownFor = readSignedInUser().id
   let fullLoad: Promise<void> | null = null
   let waitingPull: ReturnType<typeof setTimeout> | undefined
 
@@ -129,6 +105,7 @@ export function createReferralQueue(isOnline: () => boolean) {
 
   async function showFirstPage(): Promise<void> {
     const page = await readIdbPage()
+    shownFor = readSignedInUser().id
     setAside.clear()
     show(page)
     noteLocalPage(0, page)
@@ -144,7 +121,8 @@ export function createReferralQueue(isOnline: () => boolean) {
   /** The state in which each item was last taken over: the server lists the latest changes again and again. */
   const taken = new Map<unknown, string>()
   const stateOf = (item: ReferralItem) => `${item.notification_updated_at} ${item.record_version}`
-  const isNews = (item: ReferralItem) => taken.get(item.notification_uuid) !== stateOf(item)
+  const isNews = (item: ReferralItem) =>
+    !item.notification_updated_at || taken.get(item.notification_uuid) !== stateOf(item)
 
   async function takeOver(items: readonly ReferralItem[]): Promise<void> {
     if (!items.length) return
@@ -152,32 +130,12 @@ export function createReferralQueue(isOnline: () => boolean) {
     for (const item of items) taken.set(item.notification_uuid, stateOf(item))
   }
 
-  /** Asks for the pages from the first one on, until one does not come. */
-  async function pullPages(cursor?: string | null): Promise<Pull & { answered: number }> {
-    const pull = {
-      items: [] as ReferralItem[],
-      total: 0,
-      isWhole: false,
-      serverTime: null as string | null,
-      began: Math.floor(Math.min(Date.now(), serverClock()) / 1000) * 1000,
-      answered: 0,
-    }
-    let pages = 1
-    for (let page = 1; page <= Math.min(pages, MOST_PAGES); page += 1) {
-      const answer: QueuePage | null = isOnline() ? await fetchQueuePage(page, cursor) : null
-      if (!answer) break
-      pull.answered = page
-      pull.total = answer.total ?? 0
-      pull.serverTime = answer.server_time ?? pull.serverTime
-      pull.items.push(...(answer.items ?? []))
-      pages = answer.pages ?? 1
-    }
-    pull.isWhole = pull.answered > 0 && pages <= MOST_PAGES && pull.total <= pull.items.length
-    if (!cursor) {
-      nextServerPage = pull.answered + 1
-      state.moreOnServer = nextServerPage <= pages
-      if (pull.answered) state.serverTotal = pull.total
-    }
+  /** Everything that the server lists, as far as it answers; "Load More" goes on from there. */
+  async function pullEverything(): Promise<Pull> {
+    const pull = await pullPages(isOnline)
+    nextServerPage = pull.answered + 1
+    state.moreOnServer = nextServerPage <= pull.pages
+    if (pull.answered) state.serverTotal = pull.total
     return pull
   }
 
@@ -205,7 +163,7 @@ export function createReferralQueue(isOnline: () => boolean) {
     localOffset = 0
     nextServerPage = 1
     const asks = isOnline()
-    const waiting = await readWaiting()
+    const waiting = await readWaiting().catch(() => null)
     if (waiting?.length) show(waiting)
     await tidyUp(!asks)
     await showFirstPage()
@@ -213,18 +171,14 @@ export function createReferralQueue(isOnline: () => boolean) {
     void loadDamaged()
     if (!asks) return
     try {
-      const pull = await pullPages()
-      if (pull.items.length) {
-        await takeOver(pull.items)
-        advanceQueueCursor(pull.items, pull.serverTime)
-      } else {
-        removeKey(CURSOR_KEY)
-        advanceQueueCursor([], pull.serverTime)
-      }
-      if (pull.isWhole) await purgeStaleAgainstServer(pull)
+      const pull = await pullEverything()
+      await takeOver(pull.items)
+      if (!pull.items.length) forgetQueueCursor()
+      advanceQueueCursor(pull)
+      if (isWhole(pull)) await purgeStaleAgainstServer(pull)
       else await tidyUp(true)
     } catch (error) {
-      removeKey(CURSOR_KEY)
+      forgetQueueCursor()
       throw error
     }
     await showFirstPage()
@@ -242,13 +196,13 @@ export function createReferralQueue(isOnline: () => boolean) {
   /** Asks the server for everything again; what the device holds is not tidied. */
   const manualRefresh = (): Promise<void> =>
     whileLoading('manualRefresh', async () => {
-      removeKey(CURSOR_KEY)
+      forgetQueueCursor()
       const page = await mergeFirstPage()
       if (page.length) noteLocalPage(0, page)
       if (isOnline()) {
-        const pull = await pullPages()
+        const pull = await pullEverything()
         await takeOver(pull.items)
-        advanceQueueCursor(pull.items, pull.serverTime)
+        advanceQueueCursor(pull)
       }
       void refreshIdbStats()
       void loadDamaged()
@@ -259,10 +213,9 @@ export function createReferralQueue(isOnline: () => boolean) {
     if (state.pulling || !isOnline()) return
     state.pulling = true
     try {
-      // More than one page only after a burst: the overlap would hide what lies behind the first one for good.
-      const pull = await pullPages(usableCursor())
+      const pull = await pullPages(isOnline, usableCursor())
       await takeOver(pull.items.filter(isNews))
-      if (pull.answered) advanceQueueCursor(pull.items, pull.serverTime)
+      advanceQueueCursor(pull)
       await finished.reconcileStaleNotifications()
       await refreshIdbStats()
       await loadDamaged()
@@ -312,6 +265,11 @@ export function createReferralQueue(isOnline: () => boolean) {
 
   /** The screen came into sight: what the device holds now, then the server's changes. */
   async function refreshShown(): Promise<void> {
+    if (readSignedInUser().id !== shownFor) {
+      // The phone went to another officer.
+      state.rows = []
+      return loadReferralQueue()
+    }
     await mergeFirstPage()
     void refreshIdbStats()
     void loadDamaged()

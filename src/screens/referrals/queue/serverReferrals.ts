@@ -12,6 +12,7 @@ import { asServerCopy, serverIdOf } from '@/db/serverCopy'
 import { HIGH_FEVER_C } from '@/records/temperature'
 import { isUpToDate } from '@/sync/recordState'
 import { noteServerTime, parseServerTime, serverNow } from '@/sync/serverTime'
+import { restoreCasesOf } from './hiding'
 
 /* The server's referrals, and how the device takes them over. */
 
@@ -250,6 +251,7 @@ async function announce(item: ReferralItem): Promise<void> {
 export async function writeToIdb(items: readonly ReferralItem[]): Promise<string[]> {
   const keys = new Set<string>()
   const arrived: ReferralItem[] = []
+  const returned: ReferralNotification[] = []
   await inTransaction([STORE], 'referrals aborted', async (transaction) => {
     const keep = (next: ReferralNotification | null) => {
       if (next) transaction.put(STORE, plainCopy(next))
@@ -261,6 +263,8 @@ export async function writeToIdb(items: readonly ReferralItem[]): Promise<string
         const stored = await transaction.get(STORE, notification_uuid)
         const own = stored ? undefined : await ownReferralOf(transaction, item)
         keys.add(own?.client_uuid ?? notification_uuid)
+        const held = stored ?? own
+        if (held?.deleted_reason === 'STALE') returned.push(held)
         if (stored) keep(mergedReferral(stored, item))
         else if (own) keep(adopted(own, item))
         else {
@@ -272,6 +276,7 @@ export async function writeToIdb(items: readonly ReferralItem[]): Promise<string
       }
     }
   })
+  for (const referral of returned) await restoreCasesOf(referral)
   for (const item of arrived) void announce(item)
   return [...keys]
 }

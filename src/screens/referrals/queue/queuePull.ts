@@ -1,0 +1,65 @@
+import { readText, removeKey, writeText } from '@/core/storage'
+import { parseServerTime, serverClock } from '@/sync/serverTime'
+import { fetchQueuePage, type ReferralItem } from './serverReferrals'
+
+/* Several pages of the server's queue at once, and up to when its changes have been taken over. */
+
+const CURSOR_KEY = 'qb_nq_last_sync'
+const MOST_PAGES = 5
+const CURSOR_MAX_AHEAD_MS = 5 * 60_000
+const CURSOR_MAX_AGE_MS = 7 * 24 * 3_600_000
+
+export interface Pull {
+  items: ReferralItem[]
+  /** How many pages came, and how many there are. */
+  answered: number
+  pages: number
+  total: number
+  serverTime: string | null
+  /** When the asking began, by the earlier one of the two clocks. */
+  began: number
+}
+
+/**
+ * Asks for the pages from the first one on, until one does not come. With a cursor there is a second page only
+ * after a burst of changes: without it the overlap would hide what lies behind the first one for good.
+ */
+export async function pullPages(isOnline: () => boolean, cursor: string | null = null): Promise<Pull> {
+  const began = Math.floor(Math.min(Date.now(), serverClock()) / 1000) * 1000
+  const pull: Pull = { items: [], answered: 0, pages: 1, total: 0, serverTime: null, began }
+  while (pull.answered < Math.min(pull.pages, MOST_PAGES) && isOnline()) {
+    const answer = await fetchQueuePage(pull.answered + 1, cursor)
+    if (!answer) break
+    pull.answered += 1
+    pull.pages = answer.pages ?? 1
+    pull.total = answer.total ?? 0
+    pull.serverTime = answer.server_time ?? pull.serverTime
+    pull.items.push(...(answer.items ?? []))
+  }
+  return pull
+}
+
+/** Whether everything came that the server has to list. */
+export const isWhole = ({ answered, pages, total, items }: Pull): boolean =>
+  answered > 0 && pages <= MOST_PAGES && total <= items.length
+
+/** Where the server's changes have been taken over up to; null when that can't be relied on. */
+export function usableCursor(): string | null {
+  const stored = readText(CURSOR_KEY)
+  const time = parseServerTime(stored)?.getTime()
+  const ahead = time === undefined ? NaN : time - serverClock()
+  if (ahead <= CURSOR_MAX_AHEAD_MS && ahead >= -CURSOR_MAX_AGE_MS) return stored
+  if (stored !== null) forgetQueueCursor()
+  return null
+}
+
+export const forgetQueueCursor = (): boolean => removeKey(CURSOR_KEY)
+
+/** To the newest change that came, else to the server's own time. Without either the old cursor stays. */
+export function advanceQueueCursor({ items, serverTime }: Pick<Pull, 'items' | 'serverTime'>): void {
+  const latest = items
+    .map((item) => item.notification_updated_at || item.updated_at || item.notification_created_at || '')
+    .reduce((one, other) => (other > one ? other : one), '')
+  const reached = parseServerTime(latest) ?? parseServerTime(serverTime)
+  if (reached) writeText(CURSOR_KEY, reached.toISOString())
+}
