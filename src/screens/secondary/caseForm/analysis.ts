@@ -25,6 +25,9 @@ import { goToStep, type StepSaves } from './stepSaves'
 const log = (level: 'log' | 'warn' | 'error', message: string, detail: unknown = '') =>
   console[level](`[SecondaryScreening] ${message}`, detail)
 
+/** Nobody waits for the log, but an officer for the result. */
+const LOG_AFTER_MS = 1000
+
 const exposureRows = (state: CaseFormState): CaseExposure[] =>
   Object.values(state.exposures)
     .filter(({ exposure_code, response }) => exposure_code && response)
@@ -141,7 +144,7 @@ export function createAnalysis(
         startUpload()
         feelResult(result)
         notifyHighRisk(state, result)
-        setTimeout(logVerdict, 0, state, result)
+        setTimeout(logVerdict, LOG_AFTER_MS, state, result)
       } catch (error) {
         log('error', 'saveStep3AndAnalyse failed', messageOf(error))
         tell('The answers could not be saved. Please try again.')
