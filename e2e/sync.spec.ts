@@ -56,6 +56,7 @@ test('a report waits in the sync centre while the server is down, and is sent fr
   await page.getByRole('button', { name: 'Refresh' }).click()
   await expect(page.getByText('1 records queued')).toBeVisible()
 
+  await page.getByRole('button', { name: 'Technical details' }).click()
   await page.getByRole('button', { name: 'Run checks' }).click()
   await expect(page.getByText('Every SYNCED record carries a server id.')).toBeVisible()
   await expect(page.getByRole('img', { name: 'Passed' })).toHaveCount(8)
