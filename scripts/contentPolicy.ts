@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { Plugin } from 'vite'
 
 /**
@@ -58,7 +58,7 @@ export function contentPolicy(): Plugin {
     enforce: 'post',
     configResolved(config) {
       settings = config.env
-      folder = join(config.root, config.build.outDir)
+      folder = resolve(config.root, config.build.outDir)
     },
     // From the start, so that the list of files to keep for offline use has it.
     buildStart() {

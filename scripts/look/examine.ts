@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { ConsoleMessage, Page } from '@playwright/test'
 import { smallTargets, tooWide } from './findings'
@@ -9,7 +10,7 @@ const SIZES = [
 ]
 const SMALLEST_TARGET = 44
 const LONGEST_PICTURE = 6000
-const AXE = createRequire(import.meta.url).resolve('axe-core/axe.min.js')
+const AXE = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
 /** Until nothing has changed for a moment. */
 const settled = (page: Page) =>
@@ -44,7 +45,8 @@ async function unroll(page: Page): Promise<boolean> {
 }
 
 async function axeFindings(page: Page): Promise<string[]> {
-  await page.addScriptTag({ path: AXE })
+  // Past the page's own rules about scripts.
+  await page.evaluate(AXE)
   const { violations } = await page.evaluate(() => {
     const { axe } = window as unknown as { axe: typeof import('axe-core') }
     // The page shell forbids zooming, on every screen; the text follows the phone's own size.
