@@ -48,8 +48,8 @@ const faults = []
 for (const path of readdirSync(source, { recursive: true })) {
   if (!/\.(ts|vue)$/.test(path)) continue
   const file = path.split(sep).join('/')
-  // Start-up knows everybody.
-  if (file === 'main.ts' || !file.includes('/')) continue
+  // Start-up knows everybody, and so does what only tests use.
+  if (file === 'main.ts' || !file.includes('/') || file.startsWith('testing/')) continue
   for (const [, , name] of readFileSync(join(source, path), 'utf8').matchAll(IMPORT)) {
     const fault = faultOf(file, name)
     if (fault) faults.push(`${relative(root, join(source, path))}: "${name}": ${fault}`)

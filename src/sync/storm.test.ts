@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
 import { referralsOf, screeningsOf } from '@server/domain/screenings'
-import type { Disturbance } from '@server/testControls'
+import { chanceFrom, openPage as openClosingPage, troubleBy } from '@/testing/storm'
 
 const TRAVELLERS = 300
 const SEED = Number(process.env.STORM_SEED ?? 20_260_301)
@@ -14,81 +14,37 @@ vi.mock('@/core/appConfig', async (original) => {
   return { APP_CONFIG: { ...APP_CONFIG, SYNC_TIMEOUT_MS: 40 } }
 })
 
-/** Repeatable chance (mulberry32). */
-function chanceFrom(seed: number) {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4_294_967_296
-  }
-}
-
-const TROUBLES: readonly Omit<Disturbance, 'path'>[] = [
-  { status: 503 },
-  { status: 422 },
-  { status: 200, body: { success: false, message: 'Not now' } },
-  { status: 200, body: '<title>Airport Wi-Fi: please log in</title>' },
-  { drop: 'before' },
-  { drop: 'after' },
-  // Longer than the device waits: the server stores what the device believes lost.
-  { delayMs: 60 },
-]
-
 const officer = { id: 5, role_key: 'POE_PRIMARY', country_code: 'QL', poe_code: 'QL-KESTREL-001' }
 const stored = new Map([['AUTH_DATA', JSON.stringify(officer)]])
 const storage = {
   getItem: (key: string) => stored.get(key) ?? null,
   setItem: (key: string, value: string) => stored.set(key, value),
 }
-const send = globalThis.fetch
-const never = new Promise<never>(() => {})
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 const VOID_REASON = 'Entered twice by mistake'
 
-/**
- * The application freshly loaded. Before each step towards the database or the network it may be closed;
- * from then on nothing that it began goes on.
- */
-async function openPage({ mayClose, mayVoid }: { mayClose: () => boolean; mayVoid: () => boolean }) {
-  let close = () => {}
-  let isClosed = false
-  const closed = new Promise<null>((resolve) => {
-    close = () => {
-      isClosed = true
-      resolve(null)
-    }
-  })
-  const goOn = () => {
-    if (!isClosed && mayClose()) close()
-    return !isClosed
-  }
-  const { beginTransaction } = await vi.importActual<typeof import('@/db/connection')>('@/db/connection')
-  vi.resetModules()
-  vi.doMock('@/db/connection', () => ({
-    beginTransaction: (...options: Parameters<typeof beginTransaction>) =>
-      goOn() ? beginTransaction(...options) : never,
-  }))
-  const [engine, records] = await Promise.all([import('./engine'), import('@/records/primaryScreening')])
+interface Storm {
+  mayClose: () => boolean
+  mayVoid: () => boolean
+}
 
-  vi.stubGlobal('fetch', async (address: string, request: RequestInit) => {
-    if (!goOn()) return never
-    const answer = send(address, request)
-    const arrival = answer.catch(() => {})
-    const { client_uuid } = JSON.parse(String(request.body)) as { client_uuid?: string }
-    if (client_uuid && mayVoid() && (await records.voidScreening(client_uuid, VOID_REASON)))
-      voided.add(client_uuid)
-    await arrival
-    return goOn() ? answer : never
-  })
-  return {
-    ...engine,
-    ...records,
-    /** What was begun on this page, or null when the page was closed before it ended. */
-    whileOpen: <T>(work: Promise<T>): Promise<T | null> => Promise.race([work, closed]),
-    isClosed: () => isClosed,
-  }
+/** A page on which an officer may void a screening while it is on its way. */
+function openPage({ mayClose, mayVoid }: Storm) {
+  let records: typeof import('@/records/primaryScreening')
+  return openClosingPage(
+    async () => {
+      records = await import('@/records/primaryScreening')
+      return { ...records, ...(await import('./engine')) }
+    },
+    {
+      mayClose,
+      async whileSent({ body }) {
+        const { client_uuid } = JSON.parse(String(body)) as { client_uuid?: string }
+        if (client_uuid && mayVoid() && (await records.voidScreening(client_uuid, VOID_REASON)))
+          voided.add(client_uuid)
+      },
+    },
+  )
 }
 
 const voided = new Set<string>()
@@ -136,10 +92,8 @@ it(`brings every screening to the server exactly once, whatever happens on the w
 
   while (captured.size < TRAVELLERS) {
     server.controls!.reset()
-    for (let request = 0; request < 60; request += 1) {
-      const trouble = chance() < 0.4 ? TROUBLES[Math.floor(chance() * TROUBLES.length)] : {}
-      server.controls!.disturb({ path: '/primary-', ...trouble })
-    }
+    for (let request = 0; request < 60; request += 1)
+      server.controls!.disturb({ path: '/primary-', ...troubleBy(chance) })
     const flushing = page.whileOpen(page.flushAll())
     for (let next = 0; next < 20 && !page.isClosed(); next += 1) {
       await captureNext()
