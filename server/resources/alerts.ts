@@ -1,3 +1,4 @@
+import { riskWeight } from '@/records/alertRules'
 import { accountsOf } from '../accounts'
 import { accepted, bodyOf, invalid, refused } from '../answers'
 import { responseTables } from '../domain/alertResponse'
@@ -7,6 +8,13 @@ import { text } from '../domain/fields'
 import { isInPeriod, pageOf } from '../domain/pages'
 import { forReader } from '../domain/scope'
 import type { Resource } from '../resource'
+
+const dayOf = ({ created_at }: ServerAlert) => created_at.slice(0, 10)
+const isClosed = ({ status }: ServerAlert) => Number(status === 'CLOSED')
+
+/** Day by day; within a day first what still needs somebody, the gravest before the others. */
+const byUrgency = (a: ServerAlert, b: ServerAlert): number =>
+  dayOf(b).localeCompare(dayOf(a)) || isClosed(a) - isClosed(b) || riskWeight(b) - riskWeight(a)
 
 export const alerts: Resource = (api, { database }) => {
   api.post('/alerts', async (c) => {
@@ -26,6 +34,7 @@ export const alerts: Resource = (api, { database }) => {
       const found = alertsOf(database)
         .latestBy('created_at')
         .filter((alert) => sees(alert) && isInPeriod(alert.created_at, c.req.query()))
+        .sort(byUrgency)
       return accepted(
         c,
         pageOf(c, found, (alert) => alertView(database, alert)),

@@ -54,7 +54,9 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/alerts/matrix', 'AlertMatrix', {
     component: () => import('@/screens/alerts/matrix/AlertMatrix.vue'),
   }),
-  named('/alerts', 'ActiveAlerts', planned('Active Alerts')),
+  named('/alerts', 'ActiveAlerts', {
+    component: () => import('@/screens/alerts/list/ActiveAlerts.vue'),
+  }),
   named('/alerts/:id(\\d+)/war-room', 'AlertWarRoom', {
     component: () => import('@/screens/alerts/warRoom/AlertWarRoom.vue'),
     // Kept for the page: another screen's address has no such number.

@@ -80,7 +80,7 @@ export const STORE_CATALOGUE = {
   secondary_suspected_diseases: { key: 'client_uuid', indexes: ['secondary_screening_id'] },
   alerts: {
     key: 'client_uuid',
-    indexes: ['sync_status', 'poe_code', 'status', 'risk_level', 'secondary_screening_id'],
+    indexes: ['sync_status', 'poe_code', 'status', 'risk_level', 'secondary_screening_id', 'created_at'],
   },
   alert_followups: {
     key: 'client_uuid',

@@ -55,6 +55,10 @@ const TIERS = [
   },
 ] as const
 
+const RISK_WEIGHTS: Readonly<Record<string, number>> = { CRITICAL: 4, HIGH: 3, MEDIUM: 2, LOW: 1 }
+export const riskWeight = ({ risk_level }: { risk_level?: string | null }): number =>
+  RISK_WEIGHTS[risk_level ?? ''] ?? 0
+
 export interface TierResult {
   tier: 1 | 2 | null
   name: string | null

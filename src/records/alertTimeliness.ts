@@ -79,37 +79,34 @@ export function scoreAlert717(alert: Partial<AlertView> | null | undefined): Sco
 
 const percentage = (part: number, whole: number) => (whole ? Math.round((part * 100) / whole) : null)
 
+/** How many of the alerts that have both times took this step within its target. */
+function rateOf(alerts: readonly AlertView[], step: 'acknowledged_at' | 'closed_at', target_hours: number) {
+  const pairs = alerts.filter((alert) => alert.created_at && alert[step])
+  const isInTime = (alert: AlertView) => {
+    const hours = hoursBetween(alert.created_at, alert[step])
+    return hours !== null && hours <= target_hours
+  }
+  const on_target = pairs.filter(isInTime).length
+  return {
+    computable: true,
+    target_hours,
+    on_target,
+    breach: pairs.length - on_target,
+    rate_pct: percentage(on_target, pairs.length),
+  }
+}
+
 /**
  * Compliance over many alerts. Unlike an alert's own scorecard it rates only what has both of its times.
- * `tierOf` and `scoreOf` may remember what they found for an alert.
+ * `ihr` and `breaches` look into every alert, so they are worked out when they are read.
  */
-export function aggregate717(
-  alerts: readonly AlertView[] | null | undefined,
-  { tierOf = classifyIhrTier, scoreOf = scoreAlert717 } = {},
-) {
+export function aggregate717(alerts: readonly AlertView[] | null | undefined) {
   const list = alerts ?? []
   const now = Date.now()
   const count = (test: (alert: AlertView) => unknown) => list.filter(test).length
   const isOverdue = ({ status, created_at }: AlertView) =>
     status !== 'CLOSED' && (hoursBetween(created_at, now) ?? 0) > TARGETS_7_1_7.respond_hrs
 
-  function rate(step: 'acknowledged_at' | 'closed_at', target: number) {
-    const pairs = list.filter((alert) => alert.created_at && alert[step])
-    const on_target = pairs.filter(
-      (alert) => (hoursBetween(alert.created_at, alert[step]) ?? Infinity) <= target,
-    ).length
-    return {
-      computable: true,
-      target_hours: target,
-      on_target,
-      breach: pairs.length - on_target,
-      rate_pct: percentage(on_target, pairs.length),
-    }
-  }
-
-  const tier2 = list.filter((alert) => tierOf(alert).tier === 2)
-  const bottlenecks = list.map(scoreOf).flatMap(({ bottleneck }) => bottleneck ?? [])
-  const stuckAt = (phase: Phase) => bottlenecks.filter((each) => each === phase).length
   return {
     counts: {
       total: list.length,
@@ -124,18 +121,29 @@ export function aggregate717(
       hint: 'To enable, capture `symptom_onset_at` or `exposure_start_date` on the linked screening and expose on the alert.',
     },
     notify: {
-      ...rate('acknowledged_at', TARGETS_7_1_7.notify_hrs),
+      ...rateOf(list, 'acknowledged_at', TARGETS_7_1_7.notify_hrs),
       pending: count(({ status, created_at }) => status === 'OPEN' && created_at),
     },
-    respond: { ...rate('closed_at', TARGETS_7_1_7.respond_hrs), open_overdue: count(isOverdue) },
-    ihr: {
-      tier1: count((alert) => tierOf(alert).tier === 1),
-      tier2: tier2.length,
-      annex2_threshold_hits: tier2.filter((alert) => evaluateAnnex2(alert).meetsThreshold).length,
+    respond: {
+      ...rateOf(list, 'closed_at', TARGETS_7_1_7.respond_hrs),
+      open_overdue: count(isOverdue),
     },
-    breaches: {
-      total: bottlenecks.length,
-      by_phase: { DETECT: stuckAt('DETECT'), NOTIFY: stuckAt('NOTIFY'), RESPOND: stuckAt('RESPOND') },
+    get ihr() {
+      const tiers = list.map((alert) => classifyIhrTier(alert).tier)
+      const tier2 = list.filter((_, at) => tiers[at] === 2)
+      return {
+        tier1: tiers.filter((tier) => tier === 1).length,
+        tier2: tier2.length,
+        annex2_threshold_hits: tier2.filter((alert) => evaluateAnnex2(alert).meetsThreshold).length,
+      }
+    },
+    get breaches() {
+      const bottlenecks = list.flatMap((alert) => scoreAlert717(alert).bottleneck ?? [])
+      const stuckAt = (phase: Phase) => bottlenecks.filter((each) => each === phase).length
+      return {
+        total: bottlenecks.length,
+        by_phase: { DETECT: stuckAt('DETECT'), NOTIFY: stuckAt('NOTIFY'), RESPOND: stuckAt('RESPOND') },
+      }
     },
   }
 }

@@ -1,0 +1,118 @@
+import { codeText } from '@/core/text'
+import { parseRecordTime, toRecordTime } from '@/core/recordTime'
+import type { AlertView } from '@/db/alertTypes'
+import { t } from '@/i18n/displayLanguage'
+import { isLate } from '../alertWords'
+
+/* What the alert list shows of the alerts that it holds. */
+
+export const PERIODS = [
+  { value: '7d', label: '7 Days', days: 7 },
+  { value: '30d', label: '30 Days', days: 30 },
+  { value: '90d', label: '90 Days', days: 90 },
+  { value: 'all', label: 'All Time', days: null },
+] as const
+export type Period = (typeof PERIODS)[number]['value']
+
+const DAY_MS = 86_400_000
+const utcDay = (date: Date): string => toRecordTime(date).slice(0, 10)
+
+/** The UTC days that a period asks for; none for all time. */
+export function periodDays(period: Period, now = new Date()): { date_from?: string; date_to?: string } {
+  const days = PERIODS.find(({ value }) => value === period)?.days
+  if (!days) return {}
+  const start = new Date(now)
+  start.setDate(now.getDate() - days)
+  return { date_from: utcDay(start), date_to: utcDay(now) }
+}
+
+/** In the place of a risk level: what the server marks as overdue. */
+export const OVERDUE = 'OVERDUE'
+
+export interface AlertFilter {
+  status: string | null
+  risk: string | null
+  search: string
+}
+
+export const travellerOf = ({ traveler_full_name, traveler_name }: AlertView): string =>
+  traveler_full_name || traveler_name || ''
+
+export function countAlerts(alerts: readonly AlertView[]) {
+  const count = (test: (alert: AlertView) => boolean) => alerts.filter(test).length
+  const active = (risk: string) =>
+    count(({ risk_level, status }) => risk_level === risk && status !== 'CLOSED')
+  return {
+    total: alerts.length,
+    open: count(({ status }) => status === 'OPEN'),
+    critical: active('CRITICAL'),
+    high: active('HIGH'),
+    overdue: count(isLate),
+    closed: count(({ status }) => status === 'CLOSED'),
+  }
+}
+
+export function filterAlerts(
+  alerts: readonly AlertView[],
+  { status, risk, search }: AlertFilter,
+): AlertView[] {
+  const sought = search.trim().toLowerCase()
+  const isFound = (alert: AlertView) =>
+    [alert.alert_code, alert.alert_title, alert.poe_code, alert.syndrome, travellerOf(alert)].some((text) =>
+      text?.toLowerCase().includes(sought),
+    )
+  return alerts.filter(
+    (alert) =>
+      (!status || alert.status === status) &&
+      (!risk || (risk === OVERDUE ? isLate(alert) : alert.risk_level === risk)) &&
+      (!sought || isFound(alert)),
+  )
+}
+
+export interface AlertDay {
+  /** The UTC day of the records. */
+  date: string
+  alerts: AlertView[]
+}
+
+/** By the day on which they were raised, the latest first; within a day they keep their order. */
+export function groupByDay(alerts: readonly AlertView[]): AlertDay[] {
+  const days = new Map<string, AlertView[]>()
+  for (const alert of alerts) {
+    const date = alert.created_at?.slice(0, 10)
+    if (!date) continue
+    const day = days.get(date)
+    if (day) day.push(alert)
+    else days.set(date, [alert])
+  }
+  return [...days]
+    .map(([date, found]) => ({ date, alerts: found }))
+    .sort((a, b) => (a.date < b.date ? 1 : -1))
+}
+
+const LONG_DATE = new Intl.DateTimeFormat([], {
+  weekday: 'long',
+  day: '2-digit',
+  month: 'short',
+  year: 'numeric',
+})
+
+export function dayLabel(date: string, now = new Date()): string {
+  if (date === utcDay(now)) return t('Today')
+  if (date === utcDay(new Date(now.getTime() - DAY_MS))) return t('Yesterday')
+  const day = parseRecordTime(date)
+  return day ? LONG_DATE.format(day) : date
+}
+
+const CLOSE_MARKER = /\[CLOSED:([^\]]+)\]/
+
+/** The notes without the markers that some closures leave in them. */
+export const notesOf = ({ alert_details }: AlertView): string =>
+  (alert_details ?? '').replace(new RegExp(CLOSE_MARKER, 'g'), '').trim()
+
+/** Closures by the wizard leave no marker: their reason has a field of its own. */
+export const closeReasonOf = ({ alert_details, close_reason_text }: AlertView): string =>
+  CLOSE_MARKER.exec(alert_details ?? '')?.[1]?.trim() || close_reason_text || ''
+
+export const codeWords = (...codes: (string | null | undefined)[]): string =>
+  codes.map(codeText).filter(Boolean).join(' · ')

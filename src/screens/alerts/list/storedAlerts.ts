@@ -1,0 +1,72 @@
+import type { ScopedUser } from '@/access/scope'
+import type { AlertView } from '@/db/alertTypes'
+import { dbGetAll, dbGetByIndex, dbPutBatch, dbWalkIndex } from '@/db/operations'
+import type { CaseAlert } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
+import { asServerCopy } from '@/db/serverCopy'
+import { alertScopeOf, ALERT_SCOPE_BY_ROLE, riskWeight } from '@/records/alertRules'
+import { hoursBetween } from '@/records/alertTimeliness'
+
+/* The device's copies of alerts: those raised here, and those that the server has shown. */
+
+const NEWEST = 60
+
+/** Phones go from hand to hand: what lies plainly outside the officer's area is not shown. */
+function isElsewhere(alert: AlertView, user: ScopedUser): boolean {
+  const { code, role } = alertScopeOf(user)
+  if (!code) return false
+  const { key } = ALERT_SCOPE_BY_ROLE[role as keyof typeof ALERT_SCOPE_BY_ROLE]
+  return Boolean(alert[key]) && alert[key] !== code
+}
+
+const isClosed = ({ status }: AlertView) => Number(status === 'CLOSED')
+
+/** What still needs somebody comes first, the gravest before the others. */
+const byUrgency = (a: AlertView, b: AlertView): number =>
+  isClosed(a) - isClosed(b) ||
+  riskWeight(b) - riskWeight(a) ||
+  (a.hours_since_creation ?? 0) - (b.hours_since_creation ?? 0)
+
+function shownTo(user: ScopedUser, stored: readonly AlertView[]): AlertView[] {
+  const now = Date.now()
+  return stored
+    .filter((alert) => !alert.deleted_at && !isElsewhere(alert, user))
+    .map((alert) => ({ ...alert, hours_since_creation: hoursBetween(alert.created_at, now) }))
+    .sort(byUrgency)
+}
+
+const INDEX = 'created_at'
+const since = (day: string | undefined) => (day ? IDBKeyRange.lowerBound(day) : null)
+
+/** The latest copies, at once however many there are: what the server is about to answer looks alike. */
+export async function readNewestAlerts(user: ScopedUser, firstDay?: string): Promise<AlertView[]> {
+  const newest = await dbWalkIndex(STORES.ALERTS, {
+    index: INDEX,
+    range: since(firstDay),
+    direction: 'prev',
+    limit: NEWEST,
+    accept: (alert) => !alert.deleted_at && !isElsewhere(alert as unknown as AlertView, user),
+  })
+  return shownTo(user, newest as unknown as AlertView[])
+}
+
+/** All copies, for work without a network. */
+export async function readStoredAlerts(user: ScopedUser, firstDay?: string): Promise<AlertView[]> {
+  const range = since(firstDay)
+  const stored = await (range ? dbGetByIndex(STORES.ALERTS, INDEX, range) : dbGetAll(STORES.ALERTS))
+  return shownTo(user, stored as unknown as AlertView[])
+}
+
+/** In the device's own terms: here an alert names its case by the `client_uuid`. */
+const storedForm = (alert: AlertView) => ({
+  ...asServerCopy(alert),
+  server_id: alert.id,
+  secondary_screening_id:
+    alert.secondary_case_client_uuid ?? alert.secondary_case?.client_uuid ?? alert.secondary_screening_id,
+})
+
+/** Keeps what the server has shown for work without a network. */
+export async function storeAlerts(alerts: readonly AlertView[]): Promise<void> {
+  const named = alerts.filter(({ client_uuid }) => client_uuid)
+  await dbPutBatch(STORES.ALERTS, named.map(storedForm) as unknown as CaseAlert[])
+}

@@ -1,0 +1,128 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createApp } from 'vue'
+import { onStoreWrites } from '@/db/changes'
+import { dbDelete, dbGetAll, dbPutBatch } from '@/db/operations'
+import type { CaseAlert } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
+import { isUpToDate } from '@/sync/recordState'
+import { useAlertList } from './useAlertList'
+
+const TOTAL = 130
+const START = Date.now()
+const hoursAgo = (hours: number) =>
+  new Date(START - hours * 3_600_000).toISOString().slice(0, 19).replace('T', ' ')
+const alertAt = (at: number) => ({
+  id: at + 1,
+  client_uuid: `alert-${at}`,
+  status: 'OPEN',
+  risk_level: 'HIGH',
+  district_code: 'Lakeside',
+  created_at: hoursAgo(at + 1),
+  hours_since_creation: at + 1,
+})
+
+let asked: URLSearchParams[]
+/** What the next requests meet in place of an answer. */
+let troubles: ('lost' | 'error')[]
+let held: Promise<void> | undefined
+
+async function answer(address: string) {
+  const query = new URL(address, 'http://server').searchParams
+  asked.push(query)
+  await held
+  const trouble = troubles.shift()
+  if (trouble === 'lost') throw new TypeError('Failed to fetch')
+  if (trouble) return new Response('{}', { status: 500 })
+  const page = Number(query.get('page'))
+  const items = Array.from({ length: TOTAL }, (_, at) => alertAt(at)).slice((page - 1) * 60, page * 60)
+  const shown = query.get('date_from') ? items : items.slice(0, 5)
+  return new Response(JSON.stringify({ success: true, data: { items: shown, page, pages: 3 } }))
+}
+
+function open() {
+  let list!: ReturnType<typeof useAlertList>
+  const app = createApp({
+    setup() {
+      list = useAlertList(() => true)
+      return () => null
+    },
+  })
+  app.mount(document.createElement('div'))
+  return { ...list, leave: () => app.unmount() }
+}
+const settled = (list: ReturnType<typeof open>) =>
+  vi.waitFor(() => {
+    expect(list.isLoading.value).toBe(false)
+    expect(list.alerts.value.length).toBeGreaterThan(0)
+  })
+
+beforeEach(async () => {
+  asked = []
+  troubles = []
+  held = undefined
+  vi.stubGlobal('fetch', answer)
+  sessionStorage.setItem(
+    'AUTH_DATA',
+    JSON.stringify({ id: 3, role_key: 'DISTRICT_SUPERVISOR', district_code: 'Lakeside' }),
+  )
+  for (const { client_uuid } of await dbGetAll(STORES.ALERTS)) await dbDelete(STORES.ALERTS, client_uuid)
+})
+afterEach(() => void vi.unstubAllGlobals())
+
+it('asks again for a page that did not come, and leaves none out', async () => {
+  const list = open()
+  await settled(list)
+  troubles = ['error']
+  await list.loadOlder()
+  expect(list.isReachable.value).toBe(false)
+  await list.loadOlder()
+  await list.loadOlder()
+  expect(asked.map((query) => query.get('page'))).toEqual(['1', '2', '2', '3'])
+  expect(new Set(list.alerts.value.map(({ id }) => id)).size).toBe(TOTAL)
+  expect(list.hasMore.value).toBe(false)
+  list.leave()
+})
+
+it('keeps copies that count as uploaded, and writes nothing when nothing has changed', async () => {
+  const list = open()
+  await settled(list)
+  await vi.waitFor(async () => expect(await dbGetAll(STORES.ALERTS)).toHaveLength(60))
+  expect((await dbGetAll(STORES.ALERTS)).every(isUpToDate)).toBe(true)
+  const before = list.alerts.value
+  const written = vi.fn()
+  const stop = onStoreWrites(written)
+  await list.refresh()
+  expect(list.alerts.value).toBe(before)
+  expect(written).not.toHaveBeenCalled()
+  stop()
+  list.leave()
+})
+
+it('shows the chosen period, even while another one is still on its way', async () => {
+  const list = open()
+  let release = () => {}
+  held = new Promise((resolve) => (release = resolve))
+  list.period.value = 'all'
+  await vi.waitFor(() => expect(asked.at(-1)!.get('date_from')).toBeNull())
+  release()
+  await settled(list)
+  expect(list.alerts.value).toHaveLength(5)
+  list.leave()
+})
+
+it("shows the device's copies of the officer's own area while the server is away", async () => {
+  await dbPutBatch(STORES.ALERTS, [
+    { ...alertAt(0), status: 'CLOSED' },
+    alertAt(1),
+    { ...alertAt(2), district_code: 'Highmoor' },
+    { ...alertAt(3), district_code: null, risk_level: 'CRITICAL' },
+    { ...alertAt(4), created_at: hoursAgo(24 * 40) },
+  ] as unknown as CaseAlert[])
+  troubles = ['lost']
+  const list = open()
+  await settled(list)
+  await vi.waitFor(() => expect(list.alerts.value.map(({ id }) => id)).toEqual([4, 2, 1]))
+  expect(list.isReachable.value).toBe(false)
+  list.leave()
+})
