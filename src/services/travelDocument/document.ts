@@ -1,5 +1,3 @@
-import type { Doubts } from './doubts'
-
 export type Sex = 'MALE' | 'FEMALE' | 'OTHER' | ''
 
 /** What a reader found in a text. Empty text where it found nothing. */
@@ -17,6 +15,9 @@ export interface IdentityReading {
   /** What should be compared with the document, and why. */
   doubts?: Doubts
 }
+
+/** Why a value should be compared with the document, by field. What is certain has no entry. */
+export type Doubts = Partial<Record<Exclude<keyof IdentityReading, 'format' | 'doubts'>, string>>
 
 /** Each true or false as the check digit says, null when the digit itself can't be read. */
 export interface Td1Checksums {

@@ -1,10 +1,7 @@
 import { alpha3ToAlpha2 } from '../countries/countries'
-import type { IdentityReading } from './document'
+import type { Doubts } from './document'
 import { verifyCheckDigit } from './checkDigits'
 import { code, field } from './mrzFields'
-
-/** Why a value should be compared with the document, by field. What is certain has no entry. */
-export type Doubts = Partial<Record<Exclude<keyof IdentityReading, 'format' | 'doubts'>, string>>
 
 const MISREAD = 'The check digit does not fit: compare with the document'
 const GUESSED = 'One character was misread and guessed: compare with the document'
