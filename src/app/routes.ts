@@ -62,7 +62,7 @@ export const ROUTES: readonly RouteRecordRaw[] = [
     // Kept for the page: another screen's address has no such number.
     props: ({ params }) => ({ id: Number(params.id) || 0 }),
   }),
-  named('/my-cases', 'MyCases', planned('My Cases')),
+  named('/my-cases', 'MyCases', { component: () => import('@/screens/alerts/cases/MyCases.vue') }),
   named('/admin/aggregated-templates', 'AggregatedTemplateAdmin', planned('Template Settings')),
   named('/admin/aggregated-wizard', 'AggregatedWizard', planned('Create Report Template')),
   named('/admin/poe-contacts', 'PoeContactsAdmin', {

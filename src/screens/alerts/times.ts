@@ -1,3 +1,4 @@
+import { shortAge } from '@/core/age'
 import { formatCalendarDate, formatRecordTime, parseRecordTime } from '@/core/recordTime'
 
 /* Times of an alert as its screens show them. What can't be read stays as it was written. */
@@ -17,3 +18,15 @@ export const shownDay = (value: string | null | undefined): string =>
 /** A date as it was entered, whatever time stands behind it. */
 export const shownDate = (value: string | null | undefined): string =>
   readable(value, (text) => formatCalendarDate(text))
+
+const WEEK_MS = 604_800_000
+
+/** "3h ago"; from a week on the day itself. Empty when there is no time to count from. */
+export function relativeAge(time: string | null | undefined): string {
+  const at = parseRecordTime(time)
+  if (!at) return ''
+  const ms = Date.now() - at.getTime()
+  if (ms >= WEEK_MS) return formatRecordTime(time, { day: 'numeric', month: 'short' })
+  const age = shortAge(ms)
+  return age ? `${age} ago` : 'just now'
+}

@@ -1,4 +1,3 @@
-import { formatRecordTime, parseRecordTime } from '@/core/recordTime'
 import type { AlertView } from '@/db/alertTypes'
 import { AT_RISK_HOURS, hoursBetween, TARGETS_7_1_7 } from '@/records/alertTimeliness'
 import type { CaseFileScreening } from '@/records/caseFile'
@@ -8,17 +7,6 @@ import type { Tone } from '@/ui/tone'
 import { riskTone, statusTone } from './words'
 
 /* What the war room says about an alert before anybody has scrolled. */
-
-export function relativeAge(time: string | null | undefined): string {
-  const at = parseRecordTime(time)
-  if (!at) return ''
-  const seconds = (Date.now() - at.getTime()) / 1000
-  if (seconds < 60) return 'just now'
-  if (seconds < 3600) return `${Math.floor(seconds / 60)}m ago`
-  if (seconds < 86_400) return `${Math.floor(seconds / 3600)}h ago`
-  if (seconds < 604_800) return `${Math.floor(seconds / 86_400)}d ago`
-  return formatRecordTime(time, { day: 'numeric', month: 'short' })
-}
 
 export function hoursOpen(createdAt: string | null | undefined): string {
   const hours = hoursBetween(createdAt)

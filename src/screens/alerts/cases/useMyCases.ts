@@ -1,0 +1,147 @@
+import { computed, readonly, ref, shallowRef, watch } from 'vue'
+import { readSignedInUser } from '@/access/session'
+import { requestJson } from '@/core/http'
+import type { AlertView } from '@/db/alertTypes'
+import type { AlertLifecycle } from '@/frames/alerts/alertLifecycle'
+import { openAlert } from '@/frames/alerts/openAlert'
+import { useOnline } from '@/frames/useOnline'
+import { t } from '@/i18n/displayLanguage'
+import { alertApiRequest } from '@/sync/alerts/alertRequest'
+import { listCachedCaseFiles } from '@/sync/alerts/caseFileCache'
+import { confirmDialog } from '@/ui/dialogs'
+import type { ToastColour } from '@/ui/toast'
+import { useWhileShown } from '@/ui/useWhileShown'
+
+const MOST_SHOWN = 100
+const TIMEOUT_MS = 20_000
+
+type AlertAnswer = AlertView[] | { items?: AlertView[]; alerts?: AlertView[] } | null | undefined
+
+const listOf = (data: AlertAnswer): AlertView[] =>
+  Array.isArray(data) ? data : (data?.items ?? data?.alerts ?? [])
+
+/** What a change made here has already done to an alert. */
+const STATE_FIELDS = [
+  'status',
+  'acknowledged_at',
+  'acknowledged_by_user_id',
+  'closed_at',
+  'close_category',
+] as const
+
+/** The officer's own alerts, and what can be done to them without opening them. */
+export function useMyCases(say: (message: string, colour: ToastColour) => unknown) {
+  const online = useOnline()
+  const fromServer = shallowRef<AlertView[]>([])
+  const cached = shallowRef<AlertView[]>([])
+  const isLoading = ref(false)
+  const acknowledging = ref<number | null>(null)
+  /** The alert whose closing is being prepared, and the one that is being closed. */
+  const preparing = ref<number | null>(null)
+  const closing = shallowRef<AlertLifecycle | null>(null)
+  const isClosing = ref(false)
+  const closedHere = shallowRef<AlertLifecycle | null>(null)
+  let isShown = false
+  let lastAsked = 0
+
+  /** The list may still hold what was closed here a moment ago as open. */
+  function asChangedHere(alert: AlertView): AlertView {
+    const here = closedHere.value?.id === alert.id ? closedHere.value.caseFile?.alert : null
+    if (!here) return alert
+    return { ...alert, ...Object.fromEntries(STATE_FIELDS.map((field) => [field, here[field]])) }
+  }
+  const alerts = computed(() =>
+    (fromServer.value.length ? fromServer.value : cached.value).map(asChangedHere),
+  )
+
+  async function load(): Promise<void> {
+    const uid = Number(readSignedInUser().id)
+    if (!uid) return
+    cached.value = listCachedCaseFiles().flatMap(({ alert }) => alert ?? [])
+    if (!online.value) return
+    const asked = ++lastAsked
+    isLoading.value = true
+    const { ok, body } = await alertApiRequest('GET', `/alerts?per_page=${MOST_SHOWN}`, { uid })
+    if (asked !== lastAsked) return
+    isLoading.value = false
+    if (ok && body?.success === true) fromServer.value = listOf(body.data as AlertAnswer)
+  }
+
+  /** Asked for by the officer: from now on the list knows best. */
+  async function reload(): Promise<void> {
+    closedHere.value = null
+    await load()
+  }
+
+  let isAsking = false
+
+  /** Sent at once or not at all: it says who has taken the alert now. */
+  async function acknowledge({ id, alert_code }: AlertView): Promise<void> {
+    if (!online.value) return void say(t('You are offline. Connect to acknowledge.'), 'warning')
+    if (isAsking) return
+    isAsking = true
+    const isSure = await confirmDialog({
+      title: t('Acknowledge alert?'),
+      message: `${alert_code || t('This alert')} ${t('— records you as the responding officer.')}`,
+      confirm: t('Acknowledge'),
+    }).finally(() => (isAsking = false))
+    if (!isSure) return
+
+    acknowledging.value = id
+    const user_id = Number(readSignedInUser().id)
+    const result = await requestJson(`/alerts/${id}/acknowledge`, {
+      method: 'PATCH',
+      query: { user_id },
+      body: { user_id },
+      timeoutMs: TIMEOUT_MS,
+    })
+    acknowledging.value = null
+    // The log-in page of a public network answers 200 too.
+    if (result.failure || (result.ok && !result.body && result.status !== 204))
+      return void say(t('Network error — please try again.'), 'danger')
+    const isDone = result.ok && result.body?.success !== false
+    if (isDone) void say(t('Alert acknowledged.'), 'success')
+    else void say(`${t('Acknowledge failed')} (HTTP ${result.status}).`, 'danger')
+    // Refused, it has often been taken by somebody else.
+    await reload()
+  }
+
+  /** Opens the closing of this alert. What it writes goes to this alert, whatever is opened next. */
+  async function startClosing({ id }: AlertView): Promise<void> {
+    if (preparing.value !== null) return
+    preparing.value = id
+    const alert = openAlert(id)
+    await alert.loadCaseFile()
+    preparing.value = null
+    if (!isShown) return
+    closing.value = alert
+    isClosing.value = true
+  }
+
+  watch(isClosing, (isOpen) => {
+    if (!isOpen) requestAnimationFrame(() => void load())
+  })
+  watch(online, (isOnline) => {
+    if (isOnline) void load()
+  })
+  useWhileShown(() => {
+    isShown = true
+    void load()
+    return () => {
+      isShown = false
+    }
+  })
+
+  return {
+    alerts,
+    isLoading: readonly(isLoading),
+    acknowledging: readonly(acknowledging),
+    preparing: readonly(preparing),
+    closing,
+    isClosing,
+    reload,
+    acknowledge,
+    startClosing,
+    noteClosed: () => void (closedHere.value = closing.value),
+  }
+}
