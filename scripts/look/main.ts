@@ -59,7 +59,12 @@ const putOnDevice = (page: Page, records: DeviceRecords) =>
   }, records)
 
 async function newPage(browser: Browser, baseURL: string): Promise<Page> {
-  const context = await browser.newContext({ baseURL, hasTouch: true, reducedMotion: 'reduce' })
+  const context = await browser.newContext({
+    bypassCSP: true,
+    baseURL,
+    hasTouch: true,
+    reducedMotion: 'reduce',
+  })
   // The runner's compiler names functions through this helper, in the page too.
   await context.addInitScript('globalThis.__name = (each) => each')
   return context.newPage()
