@@ -102,6 +102,17 @@ export function groupedContacts(contacts: readonly ListedContact[], filters: Con
   )
 }
 
+/** The groups that the first so many contacts fill. */
+export function firstOf(groups: readonly ContactGroup[], count: number): ContactGroup[] {
+  const first: ContactGroup[] = []
+  for (const group of groups) {
+    if (count <= 0) break
+    first.push({ ...group, contacts: group.contacts.slice(0, count) })
+    count -= group.contacts.length
+  }
+  return first
+}
+
 export interface Jurisdiction {
   code: string
   count: number
@@ -118,7 +129,9 @@ export function jurisdictionTree(contacts: readonly ListedContact[], depth = 0):
   const members = new Map<string, ListedContact[]>()
   for (const contact of contacts) {
     const code = contact[field] ?? ''
-    members.set(code, [...(members.get(code) ?? []), contact])
+    const others = members.get(code)
+    if (others) others.push(contact)
+    else members.set(code, [contact])
   }
   return [...members]
     .map(([code, inside]) => ({ code, count: inside.length, parts: jurisdictionTree(inside, depth + 1) }))

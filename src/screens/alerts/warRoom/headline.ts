@@ -4,7 +4,7 @@ import type { CaseFileScreening } from '@/records/caseFile'
 import { toCelsius } from '@/records/temperature'
 import type { Figure } from '@/ui/FiguresStrip.vue'
 import type { Tone } from '@/ui/tone'
-import { riskTone, statusTone } from './words'
+import { riskTone, STATUS_TONES } from '../alertWords'
 
 /* What the war room says about an alert before anybody has scrolled. */
 
@@ -45,7 +45,7 @@ export function ribbon(alert: AlertView, followups: number, blockers: number): F
     {
       value: initial(status, '—'),
       label: short(STATUS_LABELS, status),
-      tone: statusTone(status),
+      tone: STATUS_TONES[status] ?? 'neutral',
       title: status,
     },
     {

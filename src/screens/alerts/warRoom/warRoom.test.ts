@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { canActOnRoutedAlert } from '@/access/permissions'
 import type { AlertView } from '@/db/alertTypes'
-import { confidencePercent } from './words'
+import { confidencePercent } from '../suspects'
 import { officerSections, travellerSections } from './caseSections'
 import { relativeAge } from '../times'
 import { hoursOpen, ribbon, travellerLabel, vitalBand, vitalFigures } from './headline'
