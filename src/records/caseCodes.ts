@@ -147,6 +147,6 @@ export function checkedCode<T>(field: CheckedField, value: unknown, otherwise: T
   const code = String(value).trim().toUpperCase()
   const list: readonly string[] = CASE_SYNC_ENUMS[field]
   if (value === '' || list.includes(code)) return code
-  console.warn('syncCaseToServer: enum out of range — stripping', { field, value, list })
+  console.warn('syncCaseToServer: enum out of range — stripping', { field, list })
   return otherwise
 }

@@ -339,6 +339,22 @@ it('hands a case over to a colleague on the same phone', async () => {
   expect(alertsThere(held!.id)).toMatchObject([{ created_by_user_id: colleague.id }])
 })
 
+it('keeps why an officer disagreed with the verdict that nobody is ill', async () => {
+  const form = await openForm(await refer({ temperature: '', signs: [] }))
+  fillProfile(form)
+  await form.saveStep3AndAnalyse()
+  expect(form.state).toMatchObject({
+    currentResult: { is_non_case: true },
+    disposition: { final_disposition: 'RELEASED_NO_CONDITION', risk_level: 'LOW' },
+  })
+  Object.assign(form.state.officerOverride, { overrideNonCase: true, overrideNote: 'He can hardly stand.' })
+  fillOutcome(form)
+  await form.dispositionCase()
+  expect((await caseNow(form)).officer_notes).toBe(
+    'Bleeding gums since yesterday.\n\nOverride of the non-case verdict: He can hardly stand.',
+  )
+})
+
 it('lets nobody save whose session has ended', async () => {
   const form = await openForm(await refer())
   fillProfile(form)

@@ -1,4 +1,5 @@
 import { requestJson, type RequestOptions } from '@/core/http'
+import { getDeviceId } from '@/db/device'
 import { dbGet, safeDbPut } from '@/db/operations'
 import type { PrimaryScreening, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
@@ -28,8 +29,10 @@ async function ask<T>(
   if (!isOnline()) return { data: null, isMissing: false }
   const { ok, body, status } = await requestJson<T>(path, { query, timeoutMs })
   const data = ok && body?.success !== false ? (body?.data ?? null) : null
-  if (!data) console.warn('[SecondaryScreening] no answer that helps', path.split('/')[1], status)
-  return { data, isMissing: status === 404 || (ok && body?.success === true && !data) }
+  const isMissing = status === 404 || (ok && body?.success === true && !data)
+  if (!data && !isMissing)
+    console.warn('[SecondaryScreening] no answer that helps', path.split('/')[1], status)
+  return { data, isMissing }
 }
 
 /** Kept for the next time; the form works without that too. */
@@ -84,7 +87,8 @@ const findStoredCase = async (referral: ReferralNotification, uuid: string) => {
  * the case was opened by that name, its own uuid and number always.
  */
 async function askForCase(referral: ReferralNotification, uuid: string, user_id: number) {
-  const names = new Set([referral.server_uuid || uuid, serverIdOf(referral)].filter(Boolean))
+  const isMadeHere = referral.device_id === getDeviceId() && !referral.server_uuid
+  const names = [referral.server_uuid || uuid, isMadeHere && serverIdOf(referral)].filter(Boolean)
   for (const name of names) {
     const path = `/secondary-screenings/by-notification/${encodeURIComponent(String(name))}`
     const { data, isMissing } = await ask<ServerCaseCopy>(path, { user_id }, CASE_TIMEOUT_MS)

@@ -75,11 +75,14 @@ export function temperatureToCase({ vitals }: CaseFormState): Partial<SecondaryC
   }
 }
 
+/** Without a temperature of its own the case keeps the first screening's. */
 export function caseToVitals({ vitals }: CaseFormState, record: SecondaryCase): void {
-  if (record.temperature_value == null) return
+  if (record.temperature_value != null)
+    Object.assign(vitals, {
+      temperature_value: record.temperature_value,
+      temperature_unit: record.temperature_unit || vitals.temperature_unit,
+    })
   Object.assign(vitals, {
-    temperature_value: record.temperature_value,
-    temperature_unit: record.temperature_unit || vitals.temperature_unit,
     pulse_rate: record.pulse_rate ?? null,
     respiratory_rate: record.respiratory_rate ?? null,
     bp_systolic: record.bp_systolic ?? null,
