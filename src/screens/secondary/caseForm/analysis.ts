@@ -131,6 +131,8 @@ export function createAnalysis(
         // First the conclusions, so that they are kept along with the answers.
         const result = analyseTraveller(analysisSources(state))
         conclude(state, result)
+        // The officer reads the result while it is being stored.
+        goToStep(state, 4)
         const saved = await save({
           fields: {
             vax_yellow_fever: state.profile.vax_yellow_fever || 'UNKNOWN',
@@ -140,13 +142,13 @@ export function createAnalysis(
           lists: { exposures: exposureRows(state) },
         })
         if (!saved) return
-        goToStep(state, 4)
         startUpload()
         feelResult(result)
         notifyHighRisk(state, result)
         setTimeout(logVerdict, LOG_AFTER_MS, state, result)
       } catch (error) {
         log('error', 'saveStep3AndAnalyse failed', messageOf(error))
+        state.currentStep = 3
         tell('The answers could not be saved. Please try again.')
       }
     })
