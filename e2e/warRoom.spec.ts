@@ -1,51 +1,16 @@
-import { expect, test, type Page } from '@playwright/test'
+import { expect, test } from '@playwright/test'
+import { ask, NATIONAL_ADMIN, raiseAlert } from './alertSupport'
 import { openAs } from './support'
-
-const SUPERVISOR = 3
-const NATIONAL_ADMIN = 1
-/** The case that the server starts with. */
-const CASE = 1
-
-async function ask(page: Page, method: string, path: string, user = SUPERVISOR, data?: object) {
-  // By its number: the test client's search for "localhost" now and then takes 5 s.
-  const server = `http://127.0.0.1:${new URL(page.url()).port}/api`
-  const body = data && { user_id: user, actor_user_id: user, ...data }
-  const answer = await page.request.fetch(`${server}${path}?user_id=${user}`, { method, data: body })
-  return (await answer.json()).data
-}
-
-/** An alert of this test alone, with something that holds it open. */
-async function raiseAlert(page: Page): Promise<number> {
-  await page.goto('/')
-  const client_uuid = crypto.randomUUID()
-  const { id } = await ask(page, 'POST', '/alerts', SUPERVISOR, {
-    client_uuid,
-    created_by_user_id: 6,
-    secondary_screening_id: CASE,
-    alert_code: 'VHF_TEST',
-    alert_title: 'Suspected fever',
-    risk_level: 'HIGH',
-    routed_to_level: 'DISTRICT',
-  })
-  await ask(page, 'POST', `/alerts/${id}/followups`, SUPERVISOR, {
-    client_uuid: crypto.randomUUID(),
-    created_by_user_id: SUPERVISOR,
-    action_code: 'CUSTOM',
-    action_label: 'Trace the seat neighbours',
-    blocks_closure: true,
-  })
-  return id
-}
 
 test('an alert is taken without a network and closed once nothing holds it open', async ({
   page,
   context,
 }) => {
-  const id = await raiseAlert(page)
+  const { id, code } = await raiseAlert(page, { isHeldOpen: true })
   const held = () => ask(page, 'GET', `/alerts/${id}/case-file`)
   await openAs(page, 'district_supervisor', `/alerts/${id}/war-room`)
 
-  await expect(page.getByText('VHF_TEST')).toBeVisible()
+  await expect(page.getByText(code)).toBeVisible()
   await context.setOffline(true)
   await page.getByRole('button', { name: 'Acknowledge' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Acknowledge' }).click()
@@ -71,7 +36,7 @@ test('an alert is taken without a network and closed once nothing holds it open'
 })
 
 test('nobody declares an emergency by a tap that was meant for something else', async ({ page }) => {
-  const id = await raiseAlert(page)
+  const { id } = await raiseAlert(page)
   const declaredAt = async () =>
     (await ask(page, 'GET', `/alerts/${id}/case-file`, NATIONAL_ADMIN)).alert.pheic_declared_at
   await openAs(page, 'national_admin', `/alerts/${id}/war-room`)

@@ -179,6 +179,24 @@ it('sends what waits for an alert before anything newer', async () => {
   expect(alert.outboxPending).toBe(0)
 })
 
+it('holds up what was done to an alert later while an earlier change is undecided', async () => {
+  const { openAlert, flushAlertOutbox } = await startPage()
+  setOnline(false)
+  await openAlert(42).close()
+  await openAlert(42).reopen('Too early')
+  await openAlert(7).acknowledge()
+  setOnline(true)
+  answers = [{ status: 503 }]
+  expect(await flushAlertOutbox()).toEqual({ sent: 1, failed: 1, queued: 2 })
+  await flushAlertOutbox()
+  expect(sent.map(({ path }) => path)).toEqual([
+    '/alerts/42/close',
+    '/alerts/7/acknowledge',
+    '/alerts/42/close',
+    '/alerts/42/reopen',
+  ])
+})
+
 it('tries again ever more slowly, and drops only what has become pointless', async () => {
   const { openAlert } = await startPage()
   const alert = openAlert(42)

@@ -122,11 +122,13 @@ const isPointless = ({ kind }: AlertWrite, answer: AlertAnswer): boolean =>
 const failureOf = ({ status, body }: AlertAnswer): string =>
   String(body?.message || (status ? `HTTP ${status}` : 'network')).slice(0, LONGEST_ERROR)
 
-async function replay(write: QueuedAlertWrite): Promise<'sent' | 'refused' | 'unreachable' | 'skipped'> {
-  const outcome = await alone(write.id, async () => {
+type Replay = 'sent' | 'refused' | 'unreachable' | 'gone' | 'busy'
+
+async function replay(write: QueuedAlertWrite): Promise<Replay> {
+  const outcome = await alone<Replay>(write.id, async () => {
     change((writes) => writes)
     // Another tab was quicker.
-    if (!queue.value.some(({ id }) => id === write.id)) return null
+    if (!queue.value.some(({ id }) => id === write.id)) return 'gone'
     const tried = { ...write, attempts: write.attempts + 1 }
     const answer = await sendQueuedWrite(tried)
     if (answer.ok || isPointless(write, answer)) {
@@ -136,7 +138,7 @@ async function replay(write: QueuedAlertWrite): Promise<'sent' | 'refused' | 'un
     updateQueuedWrite({ ...tried, last_error: failureOf(answer) })
     return isUndecided(answer) ? 'unreachable' : 'refused'
   })
-  return outcome ?? 'skipped'
+  return outcome ?? 'busy'
 }
 
 export interface FlushResult {
@@ -148,18 +150,25 @@ export interface FlushResult {
 
 const waiting = computed(() => queue.value.filter(({ id }) => !underWay.value.has(id)))
 
+/** Nobody has judged it yet: what was done to the alert afterwards has to wait for it. */
+const holdsUp = (outcome: Replay) => outcome === 'unreachable' || outcome === 'busy'
+
 async function sendWaiting(): Promise<FlushResult> {
   const result = { sent: 0, failed: 0 }
+  const heldUp = new Set<number>()
   for (const write of waiting.value) {
+    if (heldUp.has(write.alert_id)) continue
     const outcome = await replay(write)
-    if (outcome !== 'skipped') result[outcome === 'sent' ? 'sent' : 'failed'] += 1
+    if (holdsUp(outcome)) heldUp.add(write.alert_id)
+    if (outcome === 'sent') result.sent += 1
+    else if (outcome === 'refused' || outcome === 'unreachable') result.failed += 1
   }
   return { ...result, queued: waiting.value.length }
 }
 
 let flushing: Promise<FlushResult> | null = null
 
-/** Sends what waits, one after the other; a failed write does not hold up the next. */
+/** Sends what waits, one after the other; a failed write holds up only its own alert. */
 export async function flushAlertOutbox(): Promise<FlushResult> {
   if (navigator.onLine === false)
     return { sent: 0, failed: 0, queued: waiting.value.length, skipped: 'offline' }
@@ -173,7 +182,7 @@ export async function flushAlertOutbox(): Promise<FlushResult> {
 async function sendEarlier(alertId: number): Promise<boolean> {
   await flushing
   for (const write of waiting.value.filter(({ alert_id }) => alert_id === alertId))
-    if ((await replay(write)) === 'unreachable') return false
+    if (holdsUp(await replay(write))) return false
   return true
 }
 
@@ -195,10 +204,11 @@ export async function sendAlertWrite(write: AlertWrite): Promise<AlertAnswer> {
 
 let retry: ReturnType<typeof setTimeout> | null = null
 
-/** The write that was tried least sets the pace. */
+/** The write that was tried least sets the pace; those that wait for an earlier one don't count. */
 function armRetry(): void {
   if (!isRetrying || retry !== null || navigator.onLine === false || !waiting.value.length) return
-  const fewest = Math.min(...waiting.value.map(({ attempts }) => attempts))
+  const first = new Map([...waiting.value].reverse().map(({ alert_id, attempts }) => [alert_id, attempts]))
+  const fewest = Math.min(...first.values())
   const delay = Math.min(FIRST_DELAY_MS * 2 ** Math.min(fewest, 5), LONGEST_DELAY_MS)
   retry = setTimeout(() => {
     retry = null
