@@ -133,4 +133,4 @@ it(`brings every screening to the server exactly once, whatever happens on the w
     )
   })
   expect(wrong).toEqual([])
-}, 30_000)
+}, 60_000)

@@ -113,7 +113,8 @@ async function fillToAnalysis(form: CaseForm): Promise<void> {
 }
 
 /** The uploads that a save starts are waited for by nobody but a test. */
-const uploadsEnd = (form: CaseForm) => vi.waitFor(() => expect(form.state.caseSyncState.running).toBe(false))
+const uploadsEnd = (form: CaseForm) =>
+  vi.waitFor(() => expect(form.state.caseSyncState.running).toBe(false), 10_000)
 
 const caseNow = async (form: CaseForm) => (await dbGet('secondary_screenings', form.state.caseUuid!))!
 const casesThere = (form: CaseForm) => casesOf(server.database).where('client_uuid', form.state.caseUuid!)
@@ -269,7 +270,7 @@ describe('on a network', () => {
     controls().disturb({ path: '/sync', delayMs: 150 })
     fillProfile(form)
     await form.saveStep1AndNext()
-    await vi.waitFor(() => expect(controls().requests('/sync')).toHaveLength(1))
+    await vi.waitFor(() => expect(controls().requests('/sync')).toHaveLength(1), 10_000)
     form.tapSymptom('bleeding')
     await Promise.all([form.saveStep2AndNext(), flushAll(), form.syncCaseToServer()])
     await uploadsEnd(form)

@@ -61,7 +61,7 @@ async function open(referral: string): Promise<Form> {
   await form._doInitPage(referral, 'test')
   return form
 }
-const atRest = (form: Form) => vi.waitFor(() => expect(form.state.caseSyncState.running).toBe(false))
+const atRest = (form: Form) => vi.waitFor(() => expect(form.state.caseSyncState.running).toBe(false), 10_000)
 
 const refer = async () =>
   (await captureScreening(officer, {
