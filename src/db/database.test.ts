@@ -152,6 +152,14 @@ describe('writing', () => {
     expect((await dbGet(STORES.PRIMARY_SCREENINGS, 'a'))?.void_reason).toBe('then')
   })
 
+  it('says what is full and what to do', async () => {
+    vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+      throw new DOMException('', 'QuotaExceededError')
+    })
+    const saving = dbPut(STORES.PRIMARY_SCREENINGS, screening({ client_uuid: 'a' }))
+    await expect(saving).rejects.toThrow("This device's storage is full. Delete")
+  })
+
   it('writes both records or neither', async () => {
     const broken = { status: 'OPEN' } as ReferralNotification
     await expect(
