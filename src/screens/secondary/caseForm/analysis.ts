@@ -1,7 +1,5 @@
 import { markRaw } from 'vue'
 import { messageOf } from '@/core/errors'
-import type { CaseExposure } from '@/db/recordTypes'
-import { newUuid } from '@/core/ids'
 import { analyseTraveller } from '@/intelligence/analyseTraveller'
 import { diseaseSyndrome } from '@/intelligence/diseaseNames'
 import { DISEASES } from '@/intelligence/diseases'
@@ -12,6 +10,7 @@ import {
   analysisSources,
   automaticSyndrome,
   declaredDiseases,
+  exposureRows,
   followRisk,
   presentSymptoms,
   rankedDiseases,
@@ -27,18 +26,6 @@ const log = (level: 'log' | 'warn' | 'error', message: string, detail: unknown =
 
 /** Nobody waits for the log, but an officer for the result. */
 const LOG_AFTER_MS = 1000
-
-const exposureRows = (state: CaseFormState): CaseExposure[] =>
-  Object.values(state.exposures)
-    .filter(({ exposure_code, response }) => exposure_code && response)
-    .map(({ exposure_code, response, details }) => ({
-      client_uuid: newUuid(),
-      secondary_screening_id: state.caseUuid ?? '',
-      exposure_code,
-      response,
-      details: details || null,
-      sync_status: 'UNSYNCED',
-    }))
 
 /** Results are large and never change: nothing needs to watch inside them. */
 const holdResult = (result: EnhancedScoreResult | null) => result && markRaw(result)

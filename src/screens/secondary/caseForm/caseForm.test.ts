@@ -163,6 +163,9 @@ it('carries a case through a day without a network, closed in the middle, and th
     Object.fromEntries(Object.values(state.symptoms).map((row) => [row.symptom_code, row.is_present]))
   expect(marks(resumed)).toEqual(marks(first))
 
+  // Said at the door, after the analysis.
+  const late = 'CONTACT_DEAD_BODY'
+  resumed.state.exposures[late] = { exposure_code: late, response: 'YES', details: null }
   await resumed.dispositionCase()
   expect(host.leaveFor).toHaveBeenCalledWith('/NotificationsCenter')
   expect(await dbGet('notifications', referral)).toMatchObject({ status: 'CLOSED' })
@@ -184,9 +187,9 @@ it('carries a case through a day without a network, closed in the middle, and th
     final_disposition: 'ISOLATED_ADMITTED',
     risk_level: 'CRITICAL',
     followup_required: 1,
-    exposures: [{ exposure_code: 'CONTACT_PERSON_INFECTIOUS', response: 'YES' }],
     actions: [{ action_code: 'ISOLATION_PRECAUTIONS' }],
   })
+  expect(held!.exposures).toHaveLength(2)
   expect(held!.suspected_diseases).toHaveLength(3)
   expect(held!.symptoms.map(({ symptom_code }) => symptom_code)).toEqual(
     expect.arrayContaining(['bleeding', 'cough', 'fever', 'headache', 'high_fever']),

@@ -4,7 +4,7 @@ import type { CaseAlert } from '@/db/recordTypes'
 import { hapticError } from '@/plugins/haptics'
 import { pushAlert } from '@/sync/stores/alerts'
 import { isOnline } from '@/sync/triggers'
-import { threeSuspected } from './analysisRules'
+import { exposureRows, threeSuspected } from './analysisRules'
 import type { CaseFormState } from './caseFormState'
 import type { CaseFormHost } from './createCaseForm'
 import { isDispositionReady } from './dispositionRules'
@@ -60,6 +60,7 @@ export function createDisposition(
       lists: {
         travel_countries: state.travelCountries.filter(({ country_code }) => country_code),
         symptoms: buildSymptomRecords(state),
+        exposures: exposureRows(state),
         actions: state.actions.filter(({ is_done }) => is_done === 1),
         suspected_diseases: threeSuspected(state),
       },
