@@ -53,6 +53,8 @@ export default defineConfig({
     cssTarget: 'es2022',
     chunkSizeWarningLimit: 900,
     rolldownOptions: {
+      // The PDF writer asks for these to print whole web pages, which nobody does here.
+      external: ['html2canvas', 'dompurify', 'canvg'],
       checks: { pluginTimings: false },
       // The kit's components only define themselves; those that no screen uses can stay out.
       treeshake: { moduleSideEffects: [{ test: /@ionic\/core\/components\//, sideEffects: false }] },

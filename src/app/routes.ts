@@ -32,7 +32,9 @@ export const ROUTES: readonly RouteRecordRaw[] = [
     component: () => import('@/screens/diseases/DiseaseInteligence.vue'),
   }),
   named('/PrimaryScreening', 'PrimaryScreening', { component: PrimaryScreening }),
-  named('/screening-dashboard', 'ScreeningDashboard', planned('Screening Intelligence')),
+  named('/screening-dashboard', 'ScreeningDashboard', {
+    component: () => import('@/screens/reports/dashboard/PrimaryScreeningDashboard.vue'),
+  }),
   named('/primary-screening/records', 'PrimaryScreeningRecords', {
     component: () => import('@/screens/primary/register/PrimaryScreeningRecords.vue'),
   }),

@@ -1,0 +1,60 @@
+import { readSignedInUser } from '@/access/session'
+import { formatRecordTime } from '@/core/recordTime'
+import { poeDisplayName } from '@/services/poe/poeNames'
+import { periodLabel } from '@/ui/report/periods'
+import type { ReportHead } from '@/ui/report/reportDocument'
+import { isNationalUser, reportScope } from './data/scope'
+
+interface Printed {
+  title: string
+  subtitle: string
+  /** The WHAT of the context. */
+  what: string
+  period: string
+  poe: string
+  /** Filters beyond period and point of entry. */
+  filters?: ReportHead['filters']
+}
+
+/** Who printed what, where and when: the top of every report. */
+export function reportHead({
+  title,
+  subtitle,
+  what,
+  period,
+  poe,
+  filters = [],
+}: Printed): Required<ReportHead> {
+  const user = readSignedInUser()
+  const national = isNationalUser(user)
+  const scope = reportScope(poe, user)
+  const name = user.full_name || user.username
+  const covered = periodLabel(period)
+  return {
+    title,
+    subtitle,
+    scope,
+    officer: { name: name || 'N/A', role: user.role_key || 'N/A' },
+    context: {
+      who: `${name || 'POE Officer'} (${user.role_key || 'role'}) at ${scope.label}`,
+      where: national ? 'National view - all Quelari POEs' : `POE: ${scope.label}`,
+      what,
+      when: `${covered} - generated ${formatRecordTime(Date.now())}`,
+    },
+    filters: [
+      ['Period', covered],
+      ['POE filter', national ? (poe ? poeDisplayName(poe) : 'All POEs') : scope.label],
+      ...filters,
+    ],
+  }
+}
+
+/** "primary-screening-report-Halden_Airport-2026-01-31-08-05-59.pdf", in UTC. */
+export function reportFileName(
+  kind: string,
+  label: string,
+  { seconds = true, now = new Date() } = {},
+): string {
+  const time = now.toISOString().slice(0, seconds ? 19 : 16)
+  return `${kind}-${label.replace(/\W+/g, '_')}-${time.replace(/[T:]/g, '-')}.pdf`
+}
