@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 
 interface Sent {
   method: string
@@ -63,6 +63,8 @@ async function startPage() {
 }
 const settle = () => vi.advanceTimersByTimeAsync(0)
 
+// Read once before the clock runs: on a busy machine that alone takes seconds.
+beforeAll(() => import('./openAlert'), 60_000)
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date('2026-03-01T10:00:00Z') })
   localStorage.clear()
