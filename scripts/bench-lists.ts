@@ -11,6 +11,7 @@ import { countReads, median, ms, reads, slowed } from './bench-browser'
 
 const REFERRALS = 5000
 const WAITING = 200
+const CASES = 20_000
 const IDLE_MS = 20_000
 const ROUNDS = 7
 
@@ -62,6 +63,60 @@ const copyReferrals = (page: Page) =>
     opening.result.close()
   })
 
+/** Fills the device's own database with cases that the server has already. */
+const storeCases = (page: Page, count: number) =>
+  page.evaluate(async (total) => {
+    const db = await new Promise<IDBDatabase>((resolve, reject) => {
+      const opening = indexedDB.open('poe_offline_db')
+      opening.onsuccess = () => resolve(opening.result)
+      opening.onerror = () => reject(opening.error)
+    })
+    const user = JSON.parse(sessionStorage.getItem('AUTH_DATA') ?? '{}')
+    const risks = ['LOW', 'LOW', 'MEDIUM', 'LOW', 'HIGH', 'MEDIUM', 'LOW', 'CRITICAL', null]
+    for (let from = 0; from < total; from += 5000) {
+      const transaction = db.transaction('secondary_screenings', 'readwrite')
+      for (let at = from; at < Math.min(total, from + 5000); at += 1) {
+        const time = new Date(Date.now() - at * 1_800_000).toISOString().slice(0, 19).replace('T', ' ')
+        transaction.objectStore('secondary_screenings').put({
+          client_uuid: crypto.randomUUID(),
+          id: at + 1,
+          server_id: at + 1,
+          country_code: user.country_code,
+          district_code: user.district_code,
+          poe_code: user.poe_code,
+          notification_id: crypto.randomUUID(),
+          primary_screening_id: crypto.randomUUID(),
+          opened_by_user_id: user.id,
+          device_id: 'Halvren-BENCH',
+          platform: 'WEB',
+          sync_status: 'SYNCED',
+          sync_attempt_count: 1,
+          record_version: 4,
+          last_synced_record_version: 4,
+          created_at: time,
+          updated_at: time,
+          opened_at: time,
+          dispositioned_at: time,
+          case_status: 'DISPOSITIONED',
+          traveler_full_name: `Traveller ${at}`,
+          traveler_gender: at % 2 ? 'FEMALE' : 'MALE',
+          traveler_age_years: at % 90,
+          temperature_value: 37.9,
+          temperature_unit: 'C',
+          risk_level: risks[at % risks.length],
+          syndrome_classification: 'ACUTE_FEBRILE_ILLNESS',
+          final_disposition: 'RELEASED_UNDER_FOLLOWUP',
+          officer_notes: 'Rested for an hour, then went on by bus.',
+        })
+      }
+      await new Promise<void>((resolve, reject) => {
+        transaction.oncomplete = () => resolve()
+        transaction.onerror = () => reject(transaction.error)
+      })
+    }
+    db.close()
+  }, count)
+
 /** From the tap on home's way to a list until its first card stands there. */
 const openFromHome = (page: Page, way: string, card: string) =>
   page.evaluate(
@@ -81,26 +136,50 @@ const openFromHome = (page: Page, way: string, card: string) =>
     [way, card],
   )
 
-async function measureQueue(page: Page): Promise<void> {
+interface List {
+  name: string
+  /** The words on home that lead there. */
+  way: string
+  card: string
+  holds: string
+  idle: string
+}
+
+const QUEUE: List = {
+  name: 'tap to the referral queue',
+  way: 'Open Referrals',
+  card: '#queue-board article',
+  holds: `${REFERRALS} referrals`,
+  idle: 'a few keys at each poll',
+}
+const CASE_REGISTER: List = {
+  name: 'tap to the case register',
+  way: 'Case Records',
+  card: '.rows article',
+  holds: `${CASES} cases`,
+  idle: 'none',
+}
+
+async function measure(page: Page, { name, way, card, holds, idle }: List): Promise<void> {
   const first: number[] = []
   const again: number[] = []
   for (let round = 0; round < ROUNDS; round += 1) {
     await page.goto('/home')
     await page.waitForTimeout(4000)
-    first.push(await openFromHome(page, 'Open Referrals', '#queue-board article'))
+    first.push(await openFromHome(page, way, card))
     await page.waitForTimeout(4000)
     await page.goBack()
     await page.waitForTimeout(1000)
-    again.push(await openFromHome(page, 'Open Referrals', '#queue-board article'))
+    again.push(await openFromHome(page, way, card))
     await page.waitForTimeout(4000)
   }
   console.log(
-    `tap to the referral queue        ${ms(median(again))}, ${ms(median(first))} after a start, with ${REFERRALS} referrals (at most 300)`,
+    `${name.padEnd(32)} ${ms(median(again))}, ${ms(median(first))} after a start, with ${holds} (at most 300)`,
   )
   const before = await reads(page)
   await page.waitForTimeout(IDLE_MS)
   console.log(
-    `reads while it stays open        ${(await reads(page)) - before} in ${IDLE_MS / 1000} s (a few keys at each poll)`,
+    `reads while it stays open        ${(await reads(page)) - before} in ${IDLE_MS / 1000} s (${idle})`,
   )
 }
 
@@ -119,7 +198,9 @@ try {
   await page.waitForTimeout(2000)
   await copyReferrals(page)
   await slowed(page)
-  await measureQueue(page)
+  await measure(page, QUEUE)
+  await storeCases(page, CASES)
+  await measure(page, CASE_REGISTER)
 } finally {
   await browser.close()
   await server.close()

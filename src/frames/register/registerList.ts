@@ -113,8 +113,7 @@ export function createRegisterList<
     localOffset = 0
     nextServerPage = 1
     try {
-      await scanDamaged()
-      const page = (await source.readLocalPage?.(0)) ?? []
+      const [page = []] = await Promise.all([source.readLocalPage?.(0), scanDamaged()])
       if (isOvertaken()) return
       if (page.length) {
         show(page)
