@@ -9,6 +9,8 @@ export interface RegisterWords<Row extends UploadState> {
   noMatch: string
   noneFound: string
   showAll: string
+  /** Below a list that is not ordered by time and holds as many as it ever will. */
+  full?: string
   /** After the number of those that wait, in the header and in the footer. */
   waiting: string
   notUploaded: string

@@ -12,6 +12,7 @@ import type { CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/reco
 import { isDamaged } from '@/frames/register/uploadState'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { buildScreening } from '@/records/primaryScreening'
+import { flushAll } from '@/sync/engine'
 import { isUpToDate } from '@/sync/recordState'
 import { detailOf, loadDetail, type OpenCase } from './caseDetail'
 import { NO_FILTERS, type CaseFilters } from './caseFilters'
@@ -169,6 +170,7 @@ describe('looking', () => {
     const list = register()
     await list.reload()
     expect(list.names()).toEqual(['Amina Okoro'])
+    await flushAll()
     expect(await stored(client_uuid)).toMatchObject({
       is_partial: true,
       notification_id: referral.client_uuid,
@@ -181,6 +183,7 @@ describe('looking', () => {
     expect(copy.is_partial).toBeUndefined()
     expect(isUpToDate(copy)).toBe(true)
     expect(await dbGetByIndex('secondary_symptoms', 'secondary_screening_id', client_uuid)).toHaveLength(1)
+    await flushAll()
     expect(writesOf()).toEqual([])
   })
 

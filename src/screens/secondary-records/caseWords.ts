@@ -40,6 +40,7 @@ export const PAGE_WORDS: RegisterWords<CaseRegisterRow> = {
   noMatch: 'Try different search terms or adjust filters.',
   noneFound: 'No cases match the current filters.',
   showAll: 'Show all records',
+  full: 'These are the gravest cases. Search or filter to find others.',
   waiting: 'Unsynced',
   notUploaded: 'not yet on server',
   offline: (cached) => `${t('Offline')} — ${plural(cached, t('cached record'), t('cached records'))}`,
