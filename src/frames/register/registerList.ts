@@ -8,6 +8,10 @@ export const REGISTER_LIST_CAP = 300
 export const LOCAL_PAGE_SIZE = 100
 export const SERVER_PAGE_SIZE = 100
 
+const DRAWN_AFTER_MS = 30
+
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
+
 export interface ServerPage<Item> {
   items?: Item[] | null
   /** Records on the server that match. */
@@ -121,8 +125,9 @@ export function createRegisterList<
         state.loading = false
       } else show(state.rows)
       state.moreLocal = page.length === LOCAL_PAGE_SIZE
-      const counted = recount()
-      if (askServerAfter) await new Promise((done) => setTimeout(done, askServerAfter))
+      // The rows are drawn first: counting may read through a whole store.
+      const counted = pause(DRAWN_AFTER_MS).then(recount)
+      if (askServerAfter) await pause(askServerAfter)
       if (isOvertaken()) return
       const askedAt = serverNow()
       const answer = await fetchPage(1)
