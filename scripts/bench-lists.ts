@@ -6,7 +6,8 @@ import { chromium, type Page } from '@playwright/test'
 import { openAs } from '../e2e/support'
 import { startServer, type RunningServer } from '../server/app'
 import { findAccount } from '../server/accounts'
-import { referralChange, storeScreening } from '../server/domain/screenings'
+import { referralsOf, storeScreening } from '../server/domain/screenings'
+import { toRecordTime } from '../src/core/recordTime'
 import { countReads, median, ms, reads, slowed } from './bench-browser'
 
 const REFERRALS = 5000
@@ -19,6 +20,7 @@ const ROUNDS = 7
 function storeReferrals({ database }: RunningServer): void {
   const officer = findAccount(database, 'poe_primary')!
   for (let at = 0; at < REFERRALS; at += 1) {
+    const time = toRecordTime(new Date(Date.now() - (at + 1) * 900_000))
     const { referral } = storeScreening(database, {
       client_uuid: crypto.randomUUID(),
       captured_by_user_id: officer.id,
@@ -28,9 +30,11 @@ function storeReferrals({ database }: RunningServer): void {
       temperature_value: 36 + (at % 40) / 10,
       temperature_unit: 'C',
       symptoms_present: 1,
-      captured_at: new Date(Date.now() - at * 900_000).toISOString(),
+      captured_at: time,
     })
-    if (at >= WAITING) database.write(...referralChange(database, referral, 'CLOSED'))
+    const status = at < WAITING ? 'OPEN' : 'CLOSED'
+    const change = { ...referral!, status, created_at: time, updated_at: time } as const
+    database.write(referralsOf(database).change(change))
   }
 }
 
@@ -176,6 +180,7 @@ async function measure(page: Page, { name, way, card, holds, idle }: List): Prom
   console.log(
     `${name.padEnd(32)} ${ms(median(again))}, ${ms(median(first))} after a start, with ${holds} (at most 300)`,
   )
+  await page.waitForTimeout(10_000)
   const before = await reads(page)
   await page.waitForTimeout(IDLE_MS)
   console.log(

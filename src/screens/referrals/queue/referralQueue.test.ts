@@ -11,7 +11,7 @@ import type { CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/reco
 import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { buildScreening, captureScreening } from '@/records/primaryScreening'
-import { getPendingCounts } from '@/sync/engine'
+import { flushAll, getPendingCounts } from '@/sync/engine'
 import type { QueueRow } from './queueRow'
 import { createReferralActions } from './referralActions'
 import { createReferralQueue } from './referralQueue'
@@ -336,6 +336,16 @@ describe('opening and cancelling', () => {
       ['This case was already dispositioned on another device. Cannot resume.'],
     ])
     expect(await stored(row)).toMatchObject({ status: 'CLOSED', sync_status: 'SYNCED' })
+  })
+
+  it('finds the case that another device made of a traveller referred here', async () => {
+    const { queue, opened, told, openReferralCase } = await withReferral()
+    await captureScreening(officer, values('Ida Norrell'))
+    await flushAll()
+    await queue.loadReferralQueue()
+    caseElsewhere(Number(queue.row('Ida Norrell').notification_id), 'IN_PROGRESS', 'DISPOSITIONED')
+    await openReferralCase(queue.row('Ida Norrell'))
+    expect([opened, told]).toEqual([[], [expect.stringMatching(/^This case was already dispositioned/)]])
   })
 
   it('closes the referral of a case that was finished here, at the tap or when the case has been sent', async () => {

@@ -118,16 +118,8 @@ export function createReferralQueue(isOnline: () => boolean) {
     return page
   }
 
-  /** The state in which each item was last taken over: the server lists the latest changes again and again. */
-  const taken = new Map<unknown, string>()
-  const stateOf = (item: ReferralItem) => `${item.notification_updated_at} ${item.record_version}`
-  const isNews = (item: ReferralItem) =>
-    !item.notification_updated_at || taken.get(item.notification_uuid) !== stateOf(item)
-
   async function takeOver(items: readonly ReferralItem[]): Promise<void> {
-    if (!items.length) return
     await mergePulledItems(await writeToIdb(items))
-    for (const item of items) taken.set(item.notification_uuid, stateOf(item))
   }
 
   /** Everything that the server lists, as far as it answers; "Load More" goes on from there. */
@@ -214,7 +206,7 @@ export function createReferralQueue(isOnline: () => boolean) {
     state.pulling = true
     try {
       const pull = await pullPages(isOnline, usableCursor())
-      await takeOver(pull.items.filter(isNews))
+      await takeOver(pull.items)
       advanceQueueCursor(pull)
       await finished.reconcileStaleNotifications()
       await refreshIdbStats()

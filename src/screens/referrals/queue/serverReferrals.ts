@@ -13,6 +13,7 @@ import { HIGH_FEVER_C } from '@/records/temperature'
 import { isUpToDate } from '@/sync/recordState'
 import { noteServerTime, parseServerTime, serverNow } from '@/sync/serverTime'
 import { restoreCasesOf } from './hiding'
+import { findReferrals } from './storedReferrals'
 
 /* The server's referrals, and how the device takes them over. */
 
@@ -185,8 +186,10 @@ export function mergedReferral(
   item: ReferralItem,
 ): ReferralNotification | null {
   const version = item.record_version || 1
+  const isOwn = stored.client_uuid !== item.notification_uuid
   const hasNews =
     version > (stored.record_version ?? 0) ||
+    (isOwn && stored.server_uuid !== item.notification_uuid) ||
     item.notification_status === 'CLOSED' ||
     (Boolean(item.notification_closed_at || item.closed_at) && !stored.closed_at) ||
     (item.notification_status === 'IN_PROGRESS' && stored.status === 'OPEN') ||
@@ -196,7 +199,7 @@ export function mergedReferral(
   // What was done here and is not known there yet is not undone.
   if (stored.sync_status !== 'SYNCED' && isLater(stored.status, item.notification_status ?? 'CLOSED'))
     delete changes.status
-  if (stored.client_uuid !== item.notification_uuid) changes.server_uuid = item.notification_uuid
+  if (isOwn) changes.server_uuid = item.notification_uuid
   const isKnown =
     isUpToDate(stored) &&
     versionOf(stored) >= version &&
@@ -244,25 +247,43 @@ async function announce(item: ReferralItem): Promise<void> {
   }
 }
 
+/** The items that say something new. Most are known as they are, and need not be read again. */
+async function newsAmong(items: readonly ReferralItem[]): Promise<ReferralItem[]> {
+  const settled = await findReferrals((each) => !each.isDeleted && each.sync === 'SYNCED')
+  const known = new Map(settled.map((each) => [each.serverUuid, each]))
+  return items.filter((item) => {
+    const held = known.get(item.notification_uuid ?? '')
+    return !(
+      held &&
+      held.version >= (item.record_version || 1) &&
+      held.status === item.notification_status &&
+      held.row.is_voided_primary === isFlagSet(item.is_voided_primary)
+    )
+  })
+}
+
 /**
- * Takes over what the server lists, in one transaction, and gives the keys under which it is stored. An item
- * that can't be stored does not stop the others.
+ * Takes over what the server lists, in one transaction, and gives the keys of what changed here. An item that
+ * can't be stored does not stop the others.
  */
 export async function writeToIdb(items: readonly ReferralItem[]): Promise<string[]> {
-  const keys = new Set<string>()
+  const news = await newsAmong(items)
+  if (!news.length) return []
+  const keys: string[] = []
   const arrived: ReferralItem[] = []
   const returned: ReferralNotification[] = []
   await inTransaction([STORE], 'referrals aborted', async (transaction) => {
     const keep = (next: ReferralNotification | null) => {
-      if (next) transaction.put(STORE, plainCopy(next))
+      if (!next) return
+      transaction.put(STORE, plainCopy(next))
+      keys.push(next.client_uuid)
     }
-    for (const item of items) {
+    for (const item of news) {
       const { notification_uuid } = item
       if (!notification_uuid) continue
       try {
         const stored = await transaction.get(STORE, notification_uuid)
         const own = stored ? undefined : await ownReferralOf(transaction, item)
-        keys.add(own?.client_uuid ?? notification_uuid)
         const held = stored ?? own
         if (held?.deleted_reason === 'STALE') returned.push(held)
         if (stored) keep(mergedReferral(stored, item))
@@ -278,5 +299,5 @@ export async function writeToIdb(items: readonly ReferralItem[]): Promise<string
   })
   for (const referral of returned) await restoreCasesOf(referral)
   for (const item of arrived) void announce(item)
-  return [...keys]
+  return keys
 }

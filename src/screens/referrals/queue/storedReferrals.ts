@@ -16,7 +16,9 @@ export const DAMAGED_ATTEMPT_THRESHOLD = 3
 
 export interface ReferralSummary extends Place, ScopeCodes {
   uuid: string
+  /** The number and uuid of the server's own referral. */
   serverId: number
+  serverUuid: string
   isReferral: boolean
   /** The screening that it came from; empty when not known. */
   traveller: string
@@ -34,6 +36,7 @@ export interface ReferralSummary extends Place, ScopeCodes {
 export const summaryOf = (stored: ReferralNotification): ReferralSummary => ({
   uuid: stored.client_uuid,
   serverId: Number(serverIdOf(stored)) || 0,
+  serverUuid: stored.server_uuid ?? stored.client_uuid,
   isReferral: stored.notification_type === 'SECONDARY_REFERRAL',
   country_code: stored.country_code,
   province_code: stored.province_code,
