@@ -155,8 +155,9 @@ export function createReferralQueue(isOnline: () => boolean) {
     localOffset = 0
     nextServerPage = 1
     const asks = isOnline()
-    const waiting = await readWaiting().catch(() => null)
-    if (waiting?.length) show(waiting)
+    // The officer need not wait for the tidying.
+    const first = (await readWaiting().catch(() => null)) ?? (await readIdbPage())
+    if (first.length) show(first)
     await tidyUp(!asks)
     await showFirstPage()
     void refreshIdbStats()
