@@ -8,6 +8,8 @@ import { now } from './times'
 
 export interface Account extends ScopeCodes {
   id: number
+  /** The name under which a device sent it; a repeat finds it by this. */
+  client_uuid?: string
   username: string
   full_name: string
   email: string

@@ -28,6 +28,7 @@ import { secondaryScreenings } from './resources/secondaryScreenings'
 import { tracedContacts } from './resources/tracedContacts'
 import { addSite } from './site'
 import { updates } from './resources/updates'
+import { users } from './resources/users'
 import { openDatabase } from './store/database'
 import { claimDirectory } from './store/exclusive'
 import { createTestControls, type TestControls } from './testControls'
@@ -51,6 +52,7 @@ const RESOURCES: readonly Resource[] = [
   poeContacts,
   notificationPreferences,
   updates,
+  users,
 ]
 
 const LARGEST_BODY = 5_000_000

@@ -16,7 +16,7 @@ interface ResetCode {
 }
 
 function userData(account: Account) {
-  const { password_hash: _hash, has_demo_password: _demo, ...shown } = account
+  const { password_hash: _hash, has_demo_password: _demo, client_uuid: _key, ...shown } = account
   const { country_code, province_code, pheoc_code, district_code, poe_code } = account
   const assignment = {
     country_code,

@@ -1,5 +1,6 @@
 import type { StoredPoeContact } from './poeContactRecord'
 import type { StoredFollowup } from './alertTypes'
+import type { LocalUserRecord } from './accountRecord'
 import type {
   CaseAction,
   CaseAlert,
@@ -143,7 +144,7 @@ interface TypedStores {
   secondary_suspected_diseases: CaseSuspectedDisease
   alerts: CaseAlert
   traced_contacts: TracedContact
-  users_local: LooseRecord
+  users_local: LocalUserRecord
   alert_followups: StoredFollowup
   aggregated_submissions: LooseRecord
   poe_notification_contacts: StoredPoeContact

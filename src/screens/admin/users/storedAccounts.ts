@@ -1,0 +1,111 @@
+import { nowTimestamp } from '@/core/recordTime'
+import type { AccountAssignment, LocalUserRecord } from '@/db/accountRecord'
+import { dbGet, dbGetAll, dbPut } from '@/db/operations'
+import type { ScopeCodes } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
+
+const STORE = STORES.USERS_LOCAL
+
+/** An account as the server lists it. */
+export interface ServerAccount extends Partial<ScopeCodes> {
+  id?: number | string | null
+  role_key?: string | null
+  full_name?: string | null
+  name?: string | null
+  username?: string | null
+  email?: string | null
+  phone?: string | null
+  is_active?: boolean | 0 | 1
+  last_login_at?: string | null
+  created_at?: string | null
+  updated_at?: string | null
+  assignment?: AccountAssignment | null
+}
+
+export const DAMAGED_ATTEMPT_THRESHOLD = 3
+
+/** The server refused it, or it keeps failing to arrive. */
+export const isDamagedUserRecord = (row: LocalUserRecord): boolean =>
+  row.sync_status === 'FAILED' ||
+  (row.sync_status === 'UNSYNCED' && row.sync_attempt_count >= DAMAGED_ATTEMPT_THRESHOLD)
+
+/** The server's number of an account, or null while it has none. Rows of older versions name it otherwise. */
+export function accountNumber(row: LocalUserRecord | ServerAccount): number | null {
+  const { id, server_user_id, server_id } = row as unknown as Record<string, unknown>
+  const number = Number(id ?? server_user_id ?? server_id)
+  return Number.isInteger(number) && number > 0 ? number : null
+}
+
+export const serverCopyKey = (id: number | string): string => `srv-${id}`
+
+/**
+ * Keeps what the server says of its accounts. A copy that was changed here and not sent yet stays as it is,
+ * unless `evenIfChanged`: then the server's word has been asked for.
+ */
+export async function cacheServerUsers(
+  accounts: readonly ServerAccount[],
+  { evenIfChanged = false } = {},
+): Promise<void> {
+  for (const account of accounts) {
+    const id = accountNumber(account)
+    if (id === null) continue
+    const key = serverCopyKey(id)
+    const stored = await dbGet(STORE, key).catch(() => null)
+    if (stored && stored.sync_status !== 'SYNCED' && !evenIfChanged) continue
+    const { assignment = null } = account
+    const username = account.username ?? ''
+    const now = nowTimestamp()
+    await dbPut(STORE, {
+      client_uuid: key,
+      id,
+      role_key: account.role_key ?? '',
+      country_code: account.country_code ?? null,
+      full_name: account.full_name ?? '',
+      name: account.full_name ?? '',
+      username,
+      username_ci: username.toLowerCase(),
+      email: account.email || null,
+      email_ci: (account.email ?? '').toLowerCase(),
+      phone: account.phone || null,
+      is_active: Boolean(account.is_active),
+      last_login_at: account.last_login_at ?? null,
+      created_at: account.created_at ?? now,
+      updated_at: account.updated_at ?? now,
+      province_code: assignment?.province_code ?? null,
+      pheoc_code: assignment?.pheoc_code ?? null,
+      district_code: assignment?.district_code ?? null,
+      poe_code: assignment?.poe_code ?? null,
+      assignment,
+      sync_status: 'SYNCED',
+      synced_at: now,
+      sync_attempt_count: 0,
+      last_sync_error: null,
+      record_version: (stored?.record_version ?? 0) + 1,
+    })
+  }
+}
+
+const isWaiting = (row: LocalUserRecord) => row.sync_status !== 'SYNCED'
+
+/** Whether `later` stands for the account that both rows are. What is still to be sent must not be hidden. */
+function supersedes(later: LocalUserRecord, earlier: LocalUserRecord): boolean {
+  if (isWaiting(later) !== isWaiting(earlier)) return isWaiting(later)
+  return (later.record_version ?? 0) >= (earlier.record_version ?? 0)
+}
+
+const newestFirst = (one: LocalUserRecord, other: LocalUserRecord) =>
+  (other.created_at ?? '').localeCompare(one.created_at ?? '')
+
+/** Every account on the device, once: those that the server knows first. */
+export async function readAccounts(): Promise<LocalUserRecord[]> {
+  const known = new Map<number, LocalUserRecord>()
+  const unknown: LocalUserRecord[] = []
+  for (const stored of await dbGetAll(STORE)) {
+    const id = accountNumber(stored)
+    const row = { ...stored, id }
+    const held = id === null ? undefined : known.get(id)
+    if (id === null) unknown.push(row)
+    else if (!held || supersedes(row, held)) known.set(id, row)
+  }
+  return [...[...known.values()].sort(newestFirst), ...unknown.sort(newestFirst)]
+}

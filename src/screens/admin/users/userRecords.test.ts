@@ -1,0 +1,152 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { startServer, type RunningServer } from '@server/app'
+import { accountsOf, findAccount } from '@server/accounts'
+import type { Disturbance } from '@server/testControls'
+import { dbDelete, dbGetAll } from '@/db/operations'
+import { emptyUserForm, type UserForm } from './userForm'
+import { createUserRecords, type UserRecords } from './userRecords'
+
+const dataDir = mkdtempSync(join(tmpdir(), 'users-'))
+let server: RunningServer
+let online = true
+const notices: string[] = []
+let records: UserRecords
+
+const screen = () =>
+  createUserRecords({
+    toast: (text) => void notices.push(text),
+    isOnline: () => online,
+    filter: () => ({ poe_code: '', role_key: '' }),
+  })
+
+beforeAll(async () => {
+  server = await startServer({ dataDir, testControls: true })
+  const admin = findAccount(server.database, 'national_admin')!
+  vi.stubGlobal('SERVER_URL', `${server.address}/api`)
+  vi.stubGlobal('COUNTRY_CODE', admin.country_code)
+  vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify({ ...admin, poe_code: null }) })
+})
+afterAll(async () => {
+  await server.close()
+  rmSync(dataDir, { recursive: true })
+})
+beforeEach(async () => {
+  for (const row of await dbGetAll('users_local')) await dbDelete('users_local', row.client_uuid)
+  server.controls!.reset()
+  online = true
+  notices.length = 0
+  records = screen()
+})
+afterEach(() => records.stop())
+
+let count = 0
+const officer = (changes: Partial<UserForm> = {}): UserForm => ({
+  ...emptyUserForm(),
+  full_name: 'Ada Ferrow',
+  username: `ada.ferrow${++count}`,
+  password: 'topsecret1',
+  role_key: 'NATIONAL_ADMIN',
+  ...changes,
+})
+const disturb = (disturbance: Disturbance) => server.controls!.disturb(disturbance)
+const named = (username: string) => records.state.rows.filter((row) => row.username === username)
+const onServer = (username: string) =>
+  [...accountsOf(server.database).all()].filter((account) => account.username === username)
+
+it('creates an account offline, keeps its password out of storage, and sends it once', async () => {
+  const form = officer()
+  disturb({ path: '/users', method: 'POST', drop: 'after' })
+  expect(await records.saveUser(form)).toMatchObject({
+    confirmation: 'Saved offline. Will upload when online.',
+  })
+  expect(named(form.username)).toContainEqual(expect.objectContaining({ sync_status: 'UNSYNCED', id: null }))
+  expect(JSON.stringify(await dbGetAll('users_local'))).not.toContain('topsecret1')
+
+  await records.uploadAllPendingUsers()
+  expect(named(form.username)).toMatchObject([{ sync_status: 'SYNCED' }])
+  expect(onServer(form.username)).toHaveLength(1)
+  const login = await fetch(`${server.address}/api/auth/login`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ login: form.username, password: 'topsecret1' }),
+  })
+  expect(login.status).toBe(200)
+})
+
+it('asks for the password again when the screen was left before the account arrived', async () => {
+  const form = officer()
+  disturb({ path: '/users', method: 'POST', status: 503, body: { success: false } })
+  await records.saveUser(form)
+  records.stop()
+  records = screen()
+  await records.loadUsers()
+  await records.uploadAllPendingUsers()
+  expect(named(form.username)).toMatchObject([
+    { sync_status: 'FAILED', last_sync_error: expect.stringContaining('re-enter the password') },
+  ])
+  expect(onServer(form.username)).toHaveLength(0)
+})
+
+it.each([
+  [409, { message: 'Taken.' }, { error: 'Taken.' }, 'FAILED'],
+  [
+    422,
+    { errors: { username: ['Too short.'] } },
+    { faults: { username: 'Too short.' }, error: 'Too short.' },
+    'FAILED',
+  ],
+  [500, {}, { confirmation: 'Saved offline. Will upload when connection improves.' }, 'UNSYNCED'],
+  [429, { message: 'Slow down' }, { closesAfterMs: 1100 }, 'FAILED'],
+])('a save answered %i', async (status, body, outcome, sync_status) => {
+  const form = officer()
+  disturb({ path: '/users', method: 'POST', status, body: { success: false, ...body } })
+  expect(await records.saveUser(form)).toMatchObject(outcome)
+  expect(named(form.username)).toMatchObject([{ sync_status }])
+
+  // Corrected in the same form, it stays one account.
+  expect(await records.saveUser(form)).toMatchObject({ confirmation: 'User created and uploaded.' })
+  expect(named(form.username)).toMatchObject([{ sync_status: 'SYNCED' }])
+})
+
+it('an edit that could not be sent outlives every refresh and arrives', async () => {
+  const form = officer()
+  await records.saveUser(form)
+  disturb({ path: '/users/', method: 'PATCH', status: 503, times: 1, body: { success: false } })
+  await records.saveUser({ ...form, full_name: 'Ada Marlow', password: '' })
+  for (let refresh = 0; refresh < 3; refresh += 1) await records.loadUsers()
+  expect(named(form.username)).toMatchObject([{ full_name: 'Ada Marlow', sync_status: 'UNSYNCED' }])
+  await records.uploadAllPendingUsers()
+  expect(onServer(form.username)).toMatchObject([{ full_name: 'Ada Marlow' }])
+})
+
+it('a status that was changed offline is not taken back by the server’s list', async () => {
+  const form = officer()
+  await records.saveUser(form)
+  disturb({ path: '/status', status: 503, body: { success: false } })
+  disturb({ path: '/users/', method: 'PATCH', status: 503, body: { success: false } })
+  await records.toggleUserActive(named(form.username)[0]!)
+  await records.loadUsers()
+  expect(named(form.username)).toMatchObject([{ is_active: false }])
+  await vi.waitFor(() => expect(records.state.progress).toBeNull())
+  await records.uploadAllPendingUsers()
+  expect(onServer(form.username)).toMatchObject([{ is_active: false }])
+})
+
+it('takes the server’s account in place of one that exists there already', async () => {
+  const form = officer()
+  await records.saveUser(form)
+  const again = officer({ username: form.username, full_name: 'Somebody Else' })
+  expect(await records.saveUser(again)).toMatchObject({ closesAfterMs: 900 })
+  expect(named(form.username)).toMatchObject([{ full_name: 'Ada Ferrow', sync_status: 'SYNCED' }])
+})
+
+it('says nothing of a repair when nothing was repaired', async () => {
+  const form = officer()
+  disturb({ path: '/users', method: 'POST', status: 400, times: 5, body: { success: false, message: 'No.' } })
+  await records.saveUser(form)
+  await records.repairAllDamagedUsers()
+  expect(notices.at(-1)).toMatch(/^Still rejected/)
+})
