@@ -38,8 +38,12 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/primary-screening/records', 'PrimaryScreeningRecords', {
     component: () => import('@/screens/primary/register/PrimaryScreeningRecords.vue'),
   }),
-  named('/primary-screening/report', 'PrimaryScreeningReport', planned('Primary Screening Report')),
-  named('/secondary-screening/report', 'SecondaryScreeningReport', planned('Secondary Screening Report')),
+  named('/primary-screening/report', 'PrimaryScreeningReport', {
+    component: () => import('@/screens/reports/primary/PrimaryScreeningReport.vue'),
+  }),
+  named('/secondary-screening/report', 'SecondaryScreeningReport', {
+    component: () => import('@/screens/reports/secondary/SecondaryScreeningReport.vue'),
+  }),
   named('/NotificationsCenter', 'NotificationsCenter', {
     component: () => import('@/screens/referrals/queue/NotificationsCenter.vue'),
   }),

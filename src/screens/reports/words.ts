@@ -1,3 +1,5 @@
+import { t } from '@/i18n/displayLanguage'
+
 /* Figures and codes as the reports write them. */
 
 /** "2,184"; "—" for what is no number. */
@@ -41,3 +43,9 @@ export function refreshAge(refreshedAt: number, now = Date.now()): string {
     ? `${Math.round(seconds / 60)}m ago`
     : new Date(refreshedAt).toLocaleTimeString('en-GB')
 }
+
+/** The choices of a filter, with "Direction: All" for none. */
+export const choices = (name: string, labels: Readonly<Record<string, string>>) => [
+  { value: '', label: `${t(name)}: ${t('All')}` },
+  ...Object.entries(labels).map(([value, label]) => ({ value, label: t(label) })),
+]
