@@ -1,5 +1,5 @@
 /** How a case behind an alert can end: the words for a chip, and the whole meaning where it is chosen. */
-export interface OutcomeOption {
+interface OutcomeOption {
   value: string
   label: string
   text: string

@@ -6,8 +6,8 @@ import { DOUBLE_TAP_MS } from '@/ui/doubleTap'
 import { tavrinError } from '@/ui/toast'
 import { proposeClose, proposeOutcome, type CloseIntent } from './inference'
 
-export const SHORTEST_BULK_REASON = 10
-export const SHORTEST_OVERRIDE_REASON = 30
+const SHORTEST_BULK_REASON = 10
+const SHORTEST_OVERRIDE_REASON = 30
 
 export type WizardStep = 'intent' | 'blockers' | 'confirm'
 type BlockerId = string | number

@@ -13,7 +13,7 @@ export const SUBSCRIPTION_FILTERS = [
   { key: 'weekly', label: 'Weekly report', flag: 'receives_weekly_report' },
 ] as const satisfies readonly { key: string; label: string; flag: Subscription }[]
 
-export type SubscriptionKey = (typeof SUBSCRIPTION_FILTERS)[number]['key']
+type SubscriptionKey = (typeof SUBSCRIPTION_FILTERS)[number]['key']
 
 export interface ContactFilters {
   search: string
@@ -33,7 +33,7 @@ export const noFilters = (): ContactFilters => ({
   poe: '',
 })
 
-export interface ActiveFilter {
+interface ActiveFilter {
   /** What the label says before the value. */
   name?: string
   value: string
@@ -71,7 +71,7 @@ function passes(contact: ListedContact, filters: ContactFilters): boolean {
   )
 }
 
-export interface ContactGroup {
+interface ContactGroup {
   key: string
   poe_code: string
   district_code: string

@@ -90,7 +90,7 @@ export const contactOf = (form: ContactForm): PoeContact => ({
   is_active: true,
 })
 
-export interface FormFault {
+interface FormFault {
   field: keyof ContactForm
   message: string
 }
@@ -141,7 +141,7 @@ const OWN_LEVEL: Readonly<Record<string, RoutingLevel>> = {
 }
 
 /** The level at which a user of this role hears of alerts. */
-export const levelOfRole = (role: string | null | undefined): RoutingLevel => OWN_LEVEL[role ?? ''] ?? 'POE'
+const levelOfRole = (role: string | null | undefined): RoutingLevel => OWN_LEVEL[role ?? ''] ?? 'POE'
 
 /** A new contact starts at the level of whoever adds it. */
 export function defaultLevel(user: RoleHolder): RoutingLevel {

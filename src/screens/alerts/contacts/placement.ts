@@ -26,7 +26,7 @@ function choicesOf(
 const regionOf = (poe: PoeRecord) => poe.admin_level_1 || poe.province
 
 /** District names are written with or without the word itself. */
-export const normaliseDistrictName = (name: string): string =>
+const normaliseDistrictName = (name: string): string =>
   name
     .toLowerCase()
     .trim()

@@ -85,7 +85,7 @@ export function travellerLabel(alert: AlertView): string {
 export const conditionOf = (alert: AlertView): string =>
   alert.top_disease_name || alert.top_disease_code || alert.syndrome || alert.alert_title || 'Investigation'
 
-export type VitalSign = 'temperature' | 'pulse' | 'respiration' | 'oxygen'
+type VitalSign = 'temperature' | 'pulse' | 'respiration' | 'oxygen'
 
 /** Danger from or below, then warning from or below; what passes neither is fine. */
 const BANDS: Readonly<Record<VitalSign, (value: number) => Tone>> = {

@@ -14,15 +14,15 @@ export interface Rights {
 }
 
 /** Either of the two is enough: a flag grants, its absence forbids nothing. */
-export const mayAct = (
+const mayAct = (
   { flags, can }: Pick<Rights, 'flags' | 'can'>,
   alert: AlertView,
   flag: AlertPermission,
   permission: string,
 ): boolean => Boolean(flags[flag]) || can(permission, alert)
 
-export type PrimaryKey = 'acknowledge' | 'close' | 'reopen' | 'comment'
-export interface PrimaryAction {
+type PrimaryKey = 'acknowledge' | 'close' | 'reopen' | 'comment'
+interface PrimaryAction {
   key: PrimaryKey
   label: string
   icon: IconName
