@@ -36,12 +36,17 @@ async function storeAssets() {
   const current = await readList(listed.clone())
   const stored = await readList(await cache.match(ASSET_LIST))
   if (!current.length || current.join() === stored.join()) return
-  for (const path of current) {
-    if (await cache.match(path)) continue
-    const answer = await fetch(path)
-    if (!isAsset(answer)) throw new Error(`${path} is missing`)
-    await cache.put(path, answer)
+  const waiting = [...current]
+  const storeNext = async () => {
+    for (let path = waiting.shift(); path; path = waiting.shift()) {
+      if (await cache.match(path)) continue
+      const answer = await fetch(path)
+      if (!isAsset(answer)) throw new Error(`${path} is missing`)
+      await cache.put(path, answer)
+    }
   }
+  // A distant server costs a moment for each file; the page keeps connections of its own.
+  await Promise.all([storeNext(), storeNext(), storeNext()])
   const kept = new Set([...current, ...stored].map((path) => new URL(path, scope).href))
   for (const { url } of await cache.keys())
     if (url.startsWith(`${scope.href}assets/`) && !kept.has(url)) await cache.delete(url)
