@@ -187,5 +187,3 @@ export function createRegisterList<
 
   return { state, reload, loadMore, mergeServerItems, scanDamaged, patchRow }
 }
-
-export type RegisterList<Row extends { client_uuid: string }> = ReturnType<typeof createRegisterList<Row>>

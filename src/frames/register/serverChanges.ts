@@ -84,5 +84,3 @@ export function createChangePull<Item>(source: ChangeSource<Item>) {
 
   return { pullNow, pullAfter, cancel, countFrom }
 }
-
-export type ChangePull = ReturnType<typeof createChangePull>

@@ -9,7 +9,7 @@ import { followWrites } from './followWrites'
 import type { MergedRegister, RegisterRow, Traits } from './mergedRegister'
 import { useOpenFromAddress } from './openFromAddress'
 import { REGISTER_LIST_CAP } from './registerList'
-import { uploadStateOf } from './uploadState'
+import { uploadStateOf, type UploadState } from './uploadState'
 
 const REGISTER_POLL_MS = 60_000
 const SEARCH_PAUSE_MS = 350
@@ -24,7 +24,10 @@ interface RegisterOptions<Row, Looks, Filters, Counts> {
   /** Reactive; whatever changes in them reloads the list. */
   filters: Filters
   countsOf: (looks: readonly Looks[]) => Counts
-  openDetail: (row: Row) => unknown
+  sheet: {
+    openDetail: (row: Row) => unknown
+    patchDetail: (clientUuid: string, change: UploadState) => void
+  }
   onAnswer?: (to: 'list' | 'changes') => void
 }
 
@@ -38,7 +41,7 @@ export function useRegister<
   Counts extends RegisterCounts,
 >(
   register: MergedRegister<Kept, Row, Item, Looks, Filters>,
-  { filters, countsOf, openDetail, onAnswer }: RegisterOptions<Row, Looks, Filters, Counts>,
+  { filters, countsOf, sheet, onAnswer }: RegisterOptions<Row, Looks, Filters, Counts>,
 ) {
   const { store, logName, toRow, filterTest } = register.source
   const online = useOnline()
@@ -104,14 +107,20 @@ export function useRegister<
     const stored = await dbGet(store, clientUuid).catch(() => null)
     return stored && toRow(stored as unknown as Kept)
   }
-  const openFromAddress = useOpenFromAddress(findRow, openDetail)
+  const openFromAddress = useOpenFromAddress(findRow, sheet.openDetail)
 
   /** What the sync engine or another tab does to a listed record shows here too. */
   async function refreshWritten(keys: ReadonlySet<IDBValidKey>): Promise<void> {
     const listed = list.rows.map(({ client_uuid }) => client_uuid).filter((uuid) => keys.has(uuid))
     const stored = await dbGetMany(store, listed).catch(() => [])
-    for (const record of stored)
-      if (record) paged.patchRow(record.client_uuid, uploadStateOf(record) as Partial<Row>)
+    for (const record of stored) {
+      if (!record) continue
+      const state = uploadStateOf(record)
+      // What the device does not know of a record, the server may have told the list.
+      const known = Object.entries(toRow(record as unknown as Kept)).filter(([, value]) => value != null)
+      paged.patchRow(record.client_uuid, { ...(Object.fromEntries(known) as Partial<Row>), ...state })
+      sheet.patchDetail(record.client_uuid, state)
+    }
     await paged.scanDamaged()
     await recount()
   }

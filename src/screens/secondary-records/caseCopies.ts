@@ -68,7 +68,7 @@ const COPIED_FIELDS = [
 const valueIn = (item: CaseItem, field: string) => (item as Record<string, unknown>)[field]
 
 /** A referral of this device by the server's number, and the screening that it came from. */
-export interface KnownReferral {
+interface KnownReferral {
   uuid: string
   screening: string | null
 }

@@ -130,7 +130,7 @@ export function periodRange(
 }
 
 /** The chosen period in words. */
-export function periodText({ period, from, to, month, year }: CaseFilters): string {
+function periodText({ period, from, to, month, year }: CaseFilters): string {
   if (from || to) return `${from || '…'} → ${to || '…'}`
   if (month !== null) return [t(MONTH_LABELS[month]), year].filter(Boolean).join(' ')
   return year === null ? t(PERIOD_LABELS[period]) : String(year)

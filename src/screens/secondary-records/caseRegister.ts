@@ -61,7 +61,7 @@ export const caseRegister = createMergedRegister<
   rowFromServer: rowFromItem,
 })
 
-export interface CaseCounts {
+interface CaseCounts {
   total: number
   pending: number
   critical: number

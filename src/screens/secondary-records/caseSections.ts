@@ -55,7 +55,7 @@ export function tabCount(open: OpenCase, tab: CaseTab): number | undefined {
 }
 
 /** "3h 5m" from opening to closing. */
-export function caseDuration(opened: unknown, closed: unknown): string | null {
+function caseDuration(opened: unknown, closed: unknown): string | null {
   const from = parseRecordTime(opened)
   const to = parseRecordTime(closed)
   if (!from || !to) return null

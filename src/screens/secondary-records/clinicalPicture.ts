@@ -33,7 +33,7 @@ const vital = (value: unknown): number | null => (value == null ? null : Number(
 export const below = (value: number | null, limit: number): boolean => value !== null && value < limit
 export const above = (value: number | null, limit: number): boolean => value !== null && value > limit
 
-export const EXPOSURE_WEIGHTS: Readonly<Record<string, number>> = Object.freeze({
+const EXPOSURE_WEIGHTS: Readonly<Record<string, number>> = Object.freeze({
   KNOWN_CASE_CONTACT: 8,
   SICK_PERSON_CONTACT: 6,
   LAB_EXPOSURE: 6,

@@ -10,7 +10,7 @@ import {
 
 /* The register's own score of a case, from 0 to 100; the risk level that the case form sets is another matter. */
 
-export const SYNDROME_WEIGHTS: Readonly<Record<string, number>> = Object.freeze({
+const SYNDROME_WEIGHTS: Readonly<Record<string, number>> = Object.freeze({
   VHF: 15,
   MENINGITIS: 10,
   NEUROLOGICAL: 9,
@@ -89,7 +89,7 @@ export const SCORE_COLOURS = [
   [0, GREEN],
 ] as const
 
-export interface RiskFactor {
+interface RiskFactor {
   label: string
   score: number
   max: number

@@ -14,7 +14,7 @@ export function useCaseRegister() {
   const filters = reactive<CaseFilters>({ ...NO_FILTERS })
   const toast = useScreenToast({ duration: 3000 })
   const sheet = useRecordSheet({ logName: '[SSR]', detailOf, load: loadDetail })
-  const register = useRegister(caseRegister, { filters, countsOf, openDetail: sheet.openDetail })
+  const register = useRegister(caseRegister, { filters, countsOf, sheet })
   const uploads = useRecordUploads({
     register,
     sheet,

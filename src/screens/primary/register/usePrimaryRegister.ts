@@ -25,7 +25,7 @@ export function usePrimaryRegister() {
   const register = useRegister(primaryRegister, {
     filters,
     countsOf,
-    openDetail: sheet.openDetail,
+    sheet,
     onAnswer: (to) => void refreshAnalytics(to === 'list'),
   })
   return { register, sheet, statistics, trend }
