@@ -1,23 +1,6 @@
 import { expect, test, type Page } from '@playwright/test'
+import { button, chooseCountry, fillProfile, openCase, refer } from './caseSteps'
 import { openAs, storedForOffline } from './support'
-
-const forward = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-
-async function refer(page: Page, name: string): Promise<void> {
-  await page.getByRole('radio', { name: '→ Entry' }).click()
-  await page.getByRole('radio', { name: '♀ Female' }).click()
-  await page.getByLabel('Temperature value').fill('38.9')
-  await page.getByRole('radio', { name: 'Symptoms present' }).click()
-  await page.getByLabel('Traveler full name').fill(name)
-  await page.getByRole('button', { name: 'Capture record' }).click()
-  await expect(page.getByText('Saved · Referral Created')).toBeVisible()
-}
-
-async function chooseCountry(page: Page, field: string, country: string): Promise<void> {
-  await page.getByRole('button', { name: field, exact: true }).click()
-  await page.getByRole('listbox').getByRole('textbox').fill(country)
-  await page.getByRole('option', { name: country, exact: true }).click()
-}
 
 interface ServerCase {
   id: number
@@ -50,27 +33,21 @@ test('a referral becomes a finished case without a network, and reaches the serv
   await storedForOffline(page)
   await context.setOffline(true)
   await refer(page, name)
-  await page.goto('/NotificationsCenter')
-  const referral = page.getByRole('listitem').filter({ hasText: name })
-  await referral.getByRole('button', { name: /Screen/ }).click()
+  await openCase(page, name)
 
   // What is missing says so, and leads there.
-  await forward(page, 'Fix 5 fields to continue').click({ force: true })
+  await button(page, 'Fix 5 fields to continue').click({ force: true })
   await expect(page.getByLabel('Age in years')).toBeFocused()
-  await page.getByLabel('Age in years').fill('34')
-  await chooseCountry(page, 'Nationality', 'Dornesa')
-  await chooseCountry(page, 'Journey origin country', 'Dornesa')
-  await page.getByRole('radio', { name: 'Land', exact: true }).click()
-  await page.getByLabel('Arrival Date/Time').fill('2026-03-10T11:05')
+  await fillProfile(page)
   await page.getByRole('button', { name: 'Add Country' }).click()
   await chooseCountry(page, 'Country 1', 'Ibrelia')
-  await forward(page, 'Next').click()
+  await button(page, 'Next').click()
 
   await expect(page.getByText('1 present')).toBeVisible()
-  await forward(page, 'Bleeding').click()
-  await forward(page, 'Cough').dblclick()
+  await button(page, 'Bleeding').click()
+  await button(page, 'Cough').dblclick()
   await expect(page.getByText('2 present')).toBeVisible()
-  await forward(page, 'Next').click()
+  await button(page, 'Next').click()
   const burial = page.getByRole('group', { name: /dead body/ })
   await burial.getByRole('button', { name: 'Yes' }).click()
 
@@ -81,13 +58,13 @@ test('a referral becomes a finished case without a network, and reaches the serv
   await page.getByRole('button', { name: 'Step 3: Exposures' }).click()
   await expect(burial.getByRole('button', { name: 'Yes' })).toHaveAttribute('aria-pressed', 'true')
 
-  await forward(page, 'Analyse →').click()
+  await button(page, 'Analyse →').click()
   await expect(page.getByText('VHF PROTOCOL ACTIVATED')).toBeVisible()
-  await forward(page, 'Review complete — Disposition →').click()
+  await button(page, 'Review complete — Disposition →').click()
   await page.getByRole('button', { name: 'Tap to record: Isolation' }).click()
-  await forward(page, 'Isolation').click()
+  await button(page, 'Isolation').click()
   await page.getByLabel('Officer notes').fill('Washed a body at a funeral in Ibrelia.')
-  await forward(page, 'Save & Disposition').click()
+  await button(page, 'Save & Disposition').click()
   await expect(page).toHaveURL(/NotificationsCenter/)
   expect(await caseOnServer(page, name)).toBeNull()
 
