@@ -79,7 +79,7 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/aggregated-data/new/:templateId', 'AggregatedDataNew', planned('New Report')),
   named('/sync', 'SyncManagement', { component: () => import('@/screens/sync/SyncManagement.vue') }),
   named('/POEs', 'POEs', planned('Manage POEs')),
-  named('/Users', 'Users', planned('Manage Users')),
+  named('/Users', 'Users', { component: () => import('@/screens/admin/users/UsersList.vue') }),
   named('/profile', 'MyProfile', planned('My Profile')),
   named('/settings', 'AppSettings', { component: () => import('@/screens/settings/AppSettings.vue') }),
   named('/settings/tavrin-models', 'TavrinModels', {
