@@ -21,10 +21,7 @@ type Selection<S extends SyncedStore> = AsyncIterable<StoreRecord<S>>
 const READ_AT_ONCE = 50
 
 /** Reads the records a few at a time, so that a long queue neither fills the memory nor grows old. */
-export async function* readInTurn<S extends SyncedStore>(
-  store: S,
-  keys: readonly IDBValidKey[],
-): Selection<S> {
+async function* readInTurn<S extends SyncedStore>(store: S, keys: readonly IDBValidKey[]): Selection<S> {
   for (let at = 0; at < keys.length; at += READ_AT_ONCE)
     for (const record of await dbGetMany(store, keys.slice(at, at + READ_AT_ONCE))) if (record) yield record
 }
