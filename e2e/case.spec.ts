@@ -41,7 +41,8 @@ test('a referral becomes a finished case without a network, and reaches the serv
   await fillProfile(page)
   await page.getByRole('button', { name: 'Add Country' }).click()
   await chooseCountry(page, 'Country 1', 'Ibrelia')
-  await button(page, 'Next').click()
+  // A nervous double tap does not skip the symptoms.
+  await button(page, 'Next').dblclick({ delay: 80 })
 
   await expect(page.getByText('1 present')).toBeVisible()
   await button(page, 'Bleeding').click()
