@@ -5,6 +5,8 @@ interface Details {
   reason?: string
   hint?: string
   validation_errors?: Record<string, string[]>
+  /** How many reports stand in the way of deleting their template. */
+  submissions_count?: number
 }
 
 /** The envelope of every success. `extra` holds `meta` or members of the top level. */

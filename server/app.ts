@@ -8,9 +8,11 @@ import { fileURLToPath } from 'node:url'
 import { prepareDemoAccounts } from './accounts'
 import { refused } from './answers'
 import { prepareDemoCase } from './demoCase'
+import { prepareTemplates } from './domain/reportTemplates'
 import type { Resource, ResetMail, ServerParts } from './resource'
 import { activity } from './resources/activity'
 import { aggregated } from './resources/aggregated'
+import { aggregatedTemplates } from './resources/aggregatedTemplates'
 import { alertAdditions } from './resources/alertAdditions'
 import { alerts } from './resources/alerts'
 import { alertWrites } from './resources/alertWrites'
@@ -49,6 +51,7 @@ const RESOURCES: readonly Resource[] = [
   alertAdditions,
   tracedContacts,
   aggregated,
+  aggregatedTemplates,
   poeContacts,
   notificationPreferences,
   updates,
@@ -119,6 +122,7 @@ export async function startServer(options: ServerOptions) {
     release()
   }
   await prepareDemoAccounts(database, options.demoPassword ?? 'screening')
+  prepareTemplates(database)
   if (options.demoCase) prepareDemoCase(database)
   const controls = options.testControls ? createTestControls() : null
   const app = createApp({

@@ -10,7 +10,8 @@ import {
   type FieldsOf,
   type ReceivedRecord,
 } from '../domain/fields'
-import { codesOf, NO_CODES } from '../domain/scope'
+import { pageOf } from '../domain/pages'
+import { codesOf, forReader, NO_CODES } from '../domain/scope'
 import type { Resource } from '../resource'
 import type { Database } from '../store/database'
 
@@ -31,7 +32,7 @@ const SUBMISSION_FIELDS = {
   notes: text,
   template_id: number,
   template_code: text,
-  template_version: text,
+  template_version: number,
   template_values: list,
   device_id: text,
   app_version: text,
@@ -44,6 +45,33 @@ interface Submission extends ReceivedRecord, ScopeCodes, FieldsOf<typeof SUBMISS
 export const aggregatedOf = (database: Database) => database.table<Submission>('aggregated_submissions')
 
 export const aggregated: Resource = (api, { database }) => {
+  const submitterOf = (report: Submission) =>
+    accountsOf(database).get(report.submitted_by_user_id ?? 0)?.full_name ?? null
+
+  api.get(
+    '/aggregated',
+    forReader(database, (c, sees) => {
+      const { date_from = '', date_to = '9999' } = c.req.query()
+      const reports = aggregatedOf(database)
+        .latestBy('period_start')
+        .filter(
+          (report) =>
+            sees(report) &&
+            report.period_end!.slice(0, 10) >= date_from &&
+            report.period_start!.slice(0, 10) <= date_to,
+        )
+      return accepted(
+        c,
+        pageOf(c, reports, (report) => ({
+          ...report,
+          sync_status: 'SYNCED',
+          synced_at: report.server_received_at,
+          submitted_by_name: submitterOf(report),
+        })),
+      )
+    }),
+  )
+
   api.post('/aggregated', async (c) => {
     const body = await bodyOf(c)
     const missing = ['client_uuid', 'period_start', 'period_end'].filter((name) => !text(body[name]))

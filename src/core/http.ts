@@ -15,6 +15,8 @@ export interface ApiResponse<T = unknown> {
     hint?: string | null
     message?: string | null
     validation_errors?: Record<string, string[]> | null
+    /** How many reports stand in the way of deleting their template. */
+    submissions_count?: number | null
   } | null
   [member: string]: unknown
 }

@@ -1,3 +1,4 @@
+import type { AggregatedSubmission, CachedTemplate } from './aggregatedRecords'
 import type { StoredPoeContact } from './poeContactRecord'
 import type { StoredFollowup } from './alertTypes'
 import type { LocalUserRecord } from './accountRecord'
@@ -9,7 +10,6 @@ import type {
   CaseSuspectedDisease,
   CaseSymptom,
   CaseTravelCountry,
-  LooseRecord,
   PrimaryScreening,
   ReferralNotification,
   SecondaryCase,
@@ -146,9 +146,9 @@ interface TypedStores {
   traced_contacts: TracedContact
   users_local: LocalUserRecord
   alert_followups: StoredFollowup
-  aggregated_submissions: LooseRecord
+  aggregated_submissions: AggregatedSubmission
   poe_notification_contacts: StoredPoeContact
-  aggregated_templates_cache: { id: number | string; [field: string]: unknown }
+  aggregated_templates_cache: CachedTemplate
   self_screenings_cache: { public_ref: string; [field: string]: unknown }
   sync_batches: { client_batch_uuid: string; [field: string]: unknown }
   sync_batch_items: { entity_client_uuid: string; [field: string]: unknown }

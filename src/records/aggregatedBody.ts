@@ -1,8 +1,8 @@
 import { APP_CONFIG } from '@/core/appConfig'
-import type { LooseRecord } from '@/db/recordTypes'
+import type { AggregatedSubmission } from '@/db/aggregatedRecords'
 
 /** The one wire form of an aggregated report. */
-export const buildAggregatedBody = (report: LooseRecord, userId: number | null | undefined) => ({
+export const buildAggregatedBody = (report: AggregatedSubmission, userId: number | null | undefined) => ({
   client_uuid: report.client_uuid,
   reference_data_version: report.reference_data_version,
   submitted_by_user_id: report.created_by_user_id || userId,

@@ -3,6 +3,7 @@ import { messageOf } from '@/core/errors'
 import { emitSyncEvent, syncLog } from './events'
 import { runPasses, type FlushStatistics } from './passes'
 import { rearmAll } from './rearm'
+import { sendWaitingReports } from './reportUploads'
 import { lookEverywhere, uploadsInFlight } from './storePass'
 import { isOnline, POLL_MS_HIDDEN, POLL_MS_VISIBLE, startTriggers } from './triggers'
 
@@ -60,7 +61,13 @@ export function kick(reason = 'kick'): void {
 export function startSyncEngine(): void {
   if (started) return
   started = true
-  startTriggers(kick)
+  startTriggers((reason) => {
+    kick(reason)
+    // Reports are sent beside the engine, by what the sync centre sends them with.
+    sendWaitingReports({ atOnce: !reason.startsWith('heartbeat') }).catch((error: unknown) =>
+      syncLog('error', 'reports not sent', messageOf(error)),
+    )
+  })
   globalThis.__SYNC_NOW__ = (reason = 'global-kick') => kick(reason)
   globalThis.__SYNC_FLUSH__ = (reason = 'global-flush') => flushAll(reason)
   syncLog('log', 'started', { POLL_MS_VISIBLE, POLL_MS_HIDDEN, HTTP_TIMEOUT_MS: APP_CONFIG.SYNC_TIMEOUT_MS })

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
+import type { AggregatedSubmission } from '@/db/aggregatedRecords'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbGet, dbPut } from '@/db/operations'
 import type { CaseAlert, LooseRecord } from '@/db/recordTypes'
@@ -45,7 +46,10 @@ it('finds what is wrong with the records, and mends what can be mended', async (
       ...makeRecordEnvelope(officer),
       alert_client_uuid,
     } as unknown as LooseRecord)
-  await dbPut('aggregated_submissions', { client_uuid: '', sync_status: 'UNSYNCED' })
+  await dbPut('aggregated_submissions', {
+    client_uuid: '',
+    sync_status: 'UNSYNCED',
+  } as AggregatedSubmission)
 
   const { results, troubles } = await check()
   expect(troubles).toEqual([

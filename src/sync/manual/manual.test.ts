@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vites
 import { startServer, type RunningServer } from '@server/app'
 import { screeningsOf } from '@server/domain/screenings'
 import { aggregatedOf } from '@server/resources/aggregated'
+import type { AggregatedSubmission } from '@/db/aggregatedRecords'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
 import type { StoredPoeContact } from '@/db/poeContactRecord'
@@ -73,17 +74,17 @@ async function openedCase(): Promise<string> {
   return record.client_uuid
 }
 
-async function report(fields: object = {}): Promise<LooseRecord> {
+async function report(fields: object = {}): Promise<AggregatedSubmission> {
   const record = makeRecordEnvelope(officer, {
     period_start: '2026-03-01 00:00:00',
     period_end: '2026-03-07 23:59:59',
     total_screened: 12,
     ...fields,
-  }) as unknown as LooseRecord
+  }) as unknown as AggregatedSubmission
   await dbPut('aggregated_submissions', record)
   return record
 }
-const reportNow = (record: LooseRecord) => dbGet('aggregated_submissions', record.client_uuid)
+const reportNow = (record: AggregatedSubmission) => dbGet('aggregated_submissions', record.client_uuid)
 
 describe('the figures', () => {
   it('count what the officer answers for, by its state', async () => {
