@@ -1,0 +1,42 @@
+import { expect, test } from '@playwright/test'
+import { openAs, signIn, signInCard } from './support'
+
+test('an account made offline arrives with its password, and a refused one is corrected in place', async ({
+  page,
+  context,
+}) => {
+  const username = `ada.ferrow.${Date.now()}`
+  await openAs(page, 'national_admin', '/Users')
+  await page.getByRole('button', { name: 'Add user', exact: true }).click()
+  const sheet = page.locator('ion-modal.show-modal')
+  await sheet.getByLabel('Full Name').fill('Ada Ferrow')
+  await sheet.getByLabel('Username').fill('national_admin')
+  await sheet.getByPlaceholder('Min 8 characters').fill('topsecret1')
+  await sheet.getByRole('radio', { name: 'National Admin' }).click()
+  await sheet.getByRole('button', { name: 'Close' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Keep editing' }).click()
+  await page.route('**/api/users', (route) =>
+    route.request().method() === 'POST'
+      ? route.fulfill({ status: 422, json: { success: false, errors: { username: ['Not this one.'] } } })
+      : route.continue(),
+  )
+  await sheet.getByRole('button', { name: 'Save user' }).click()
+  await expect(sheet.getByText('Not this one.').first()).toBeVisible()
+
+  await page.unroute('**/api/users')
+  await sheet.getByLabel('Username').fill(username)
+  await context.setOffline(true)
+  await sheet.getByRole('button', { name: 'Save user' }).click()
+  await expect(sheet.getByText('Saved offline. Will upload when online.')).toBeVisible()
+  await expect(sheet).toHaveCount(0)
+  const row = page.getByRole('article').filter({ hasText: username })
+  await expect(row).toContainText('Pending')
+  await context.setOffline(false)
+  await expect(row).toContainText('Uploaded')
+  await expect(row).toHaveCount(1)
+
+  await page.evaluate(() => sessionStorage.clear())
+  await page.goto('/')
+  await expect(signInCard(page)).toBeVisible()
+  await signIn(page, username, 'topsecret1')
+})
