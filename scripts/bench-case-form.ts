@@ -77,7 +77,7 @@ try {
   const analyses: number[] = []
   for (let round = 0; round < ROUNDS; round += 1) {
     await page.waitForTimeout(1500)
-    analyses.push(await pressUntilDrawn(page, '.case-moves .main', '.verdict'))
+    analyses.push(await pressUntilDrawn(page, '.moves .main', '.verdict'))
     await page.waitForTimeout(500)
     await page.getByRole('button', { name: 'Step 3: Exposures' }).click()
   }
