@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url'
 import { prepareDemoAccounts } from './accounts'
 import { refused } from './answers'
 import { prepareDemoCase } from './demoCase'
+import { demoPasses, prepareDemoPasses } from './demoPasses'
 import { prepareTemplates } from './domain/reportTemplates'
 import type { Resource, ResetMail, ServerParts } from './resource'
 import { activity } from './resources/activity'
@@ -27,6 +28,7 @@ import { primaryScreenings } from './resources/primaryScreenings'
 import { referralQueue } from './resources/referralQueue'
 import { screeningRecords } from './resources/screeningRecords'
 import { secondaryScreenings } from './resources/secondaryScreenings'
+import { selfScreenings } from './resources/selfScreenings'
 import { tracedContacts } from './resources/tracedContacts'
 import { addSite } from './site'
 import { updates } from './resources/updates'
@@ -50,6 +52,8 @@ const RESOURCES: readonly Resource[] = [
   alertWrites,
   alertAdditions,
   tracedContacts,
+  selfScreenings,
+  demoPasses,
   aggregated,
   aggregatedTemplates,
   poeContacts,
@@ -101,7 +105,7 @@ export interface ServerOptions {
   dataDir: string
   siteDir?: string
   demoPassword?: string
-  /** Puts one finished case with its alert into an empty server. */
+  /** Puts one finished case with its alert into an empty server, and travellers' health passes into any. */
   demoCase?: boolean
   testControls?: boolean
   /** Delivers a password-reset code. */
@@ -123,7 +127,10 @@ export async function startServer(options: ServerOptions) {
   }
   await prepareDemoAccounts(database, options.demoPassword ?? 'screening')
   prepareTemplates(database)
-  if (options.demoCase) prepareDemoCase(database)
+  if (options.demoCase) {
+    prepareDemoCase(database)
+    prepareDemoPasses(database)
+  }
   const controls = options.testControls ? createTestControls() : null
   const app = createApp({
     database,

@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { accountsOf } from './accounts'
 import { startServer } from './app'
+import { DEMO_PASSES_PATH, demoPassesOf } from './demoPasses'
 import type { ResetMail } from './resource'
 
 const {
@@ -40,9 +41,11 @@ const server = await startServer({
 })
 
 const accounts = [...accountsOf(server.database).all()]
+const address = APP_ADDRESS ?? server.address.replace('127.0.0.1', 'localhost')
+const passes = demoPassesOf(server.database)
 const password = DEMO_PASSWORD ? 'as set in DEMO_PASSWORD' : 'screening'
 console.log(`
-  ${APP_ADDRESS ?? server.address.replace('127.0.0.1', 'localhost')}
+  ${address}
 
   Demonstration accounts, password ${password}:
 ${accounts
@@ -51,7 +54,9 @@ ${accounts
     return `    ${username.padEnd(22)}${place}${has_demo_password ? '' : '  (has its own password)'}`
   })
   .join('\n')}
-
+${passes.length ? `\n  Travellers' health passes, to scan at ${address}/api${DEMO_PASSES_PATH} or to type:\n` : ''}${passes
+  .map(({ about, token }) => `    ${about.padEnd(30)}${token}\n`)
+  .join('')}
   Records are kept in ${DATA_DIR}, password-reset mails in ${mailDir}.
 `)
 

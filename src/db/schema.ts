@@ -2,6 +2,7 @@ import type { AggregatedSubmission, CachedTemplate } from './aggregatedRecords'
 import type { StoredPoeContact } from './poeContactRecord'
 import type { StoredFollowup } from './alertTypes'
 import type { LocalUserRecord } from './accountRecord'
+import type { SelfScreeningSummary } from './selfScreeningRecord'
 import type {
   CaseAction,
   CaseAlert,
@@ -149,7 +150,7 @@ interface TypedStores {
   aggregated_submissions: AggregatedSubmission
   poe_notification_contacts: StoredPoeContact
   aggregated_templates_cache: CachedTemplate
-  self_screenings_cache: { public_ref: string; [field: string]: unknown }
+  self_screenings_cache: SelfScreeningSummary
   sync_batches: { client_batch_uuid: string; [field: string]: unknown }
   sync_batch_items: { entity_client_uuid: string; [field: string]: unknown }
 }

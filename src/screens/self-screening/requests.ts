@@ -1,0 +1,96 @@
+import { readSignedInUser } from '@/access/session'
+import { APP_CONFIG } from '@/core/appConfig'
+import { requestJson, type RequestOptions, type RequestResult } from '@/core/http'
+import type { PassSummary, SelfScreeningRecord } from '@/db/selfScreeningRecord'
+import { upper, type Enrichment } from './passRules'
+
+const timeoutMs = APP_CONFIG.SYNC_TIMEOUT_MS
+
+/** A request about one traveller, or their list, in the name of whoever is signed in now. */
+export const askSelfScreenings = <T>(path = '', { query, ...options }: RequestOptions = {}) =>
+  requestJson<T>(`/self-screenings${path}`, {
+    query: { user_id: readSignedInUser().id, ...query },
+    timeoutMs,
+    ...options,
+  })
+
+const pathOf = (reference: string, action = '') => `/${encodeURIComponent(reference)}${action}`
+
+export type PassAnswer =
+  { outcome: 'valid'; pass: PassSummary } | { outcome: 'invalid' } | { outcome: 'unreachable' }
+
+/** Asks the server whether a pass is genuine. Whatever is not a clear yes is none. */
+export async function verifyHealthPass(token: string): Promise<PassAnswer> {
+  const address = `/public/self-screen/verify/${encodeURIComponent(token)}`
+  const { status, ok, body, failure } = await requestJson<PassSummary>(address, { timeoutMs })
+  if (failure) return { outcome: 'unreachable' }
+  if (status === 404 || !body?.success) return { outcome: 'invalid' }
+  return ok ? { outcome: 'valid', pass: body.data ?? ({} as PassSummary) } : { outcome: 'unreachable' }
+}
+
+export const fetchScreening = (reference: string): Promise<RequestResult<SelfScreeningRecord>> =>
+  askSelfScreenings(pathOf(reference))
+
+const recordIn = ({ ok, body }: RequestResult<SelfScreeningRecord>) =>
+  ok && body?.success ? (body.data ?? null) : null
+
+/** The declaration behind a pass, where it lies within the officer's scope. */
+export async function loadScreeningInScope(
+  reference: string,
+): Promise<{ state: Enrichment; record: SelfScreeningRecord | null }> {
+  if (!readSignedInUser().id || !reference) return { state: 'none', record: null }
+  const answer = await fetchScreening(reference)
+  const record = recordIn(answer)
+  if (record) return { state: 'inscope', record }
+  return { state: answer.status === 404 ? 'outscope' : 'err', record: null }
+}
+
+export type OfficerAction = 'route' | 'use' | 'revoke' | 'acknowledge' | 'close'
+
+const PATHS: Record<OfficerAction, string> = {
+  route: '/route',
+  use: '/pass',
+  revoke: '/pass',
+  acknowledge: '/alert',
+  close: '/alert',
+}
+
+/** Nobody else's deed may pass for this officer's. */
+const isOwn = ({ used_by_name }: SelfScreeningRecord) =>
+  !used_by_name || used_by_name === readSignedInUser().full_name
+
+const IS_DONE: Record<OfficerAction, (record: SelfScreeningRecord) => boolean> = {
+  route: (record) => Boolean(record.linked_primary_screening_id) && isOwn(record),
+  use: (record) => upper(record.pass_status) === 'USED' && isOwn(record),
+  revoke: ({ pass_status }) => upper(pass_status) === 'REVOKED',
+  acknowledge: ({ alert }) => Boolean(alert) && upper(alert!.status) !== 'OPEN',
+  close: ({ alert }) => upper(alert?.status) === 'CLOSED',
+}
+
+export type ActionOutcome =
+  | { done: true; message: string | null }
+  /** `message` is the server's own; without one the caller says what failed. */
+  | { done: false; message: string | null; status: number }
+
+export const UNREACHABLE = 'Network error — try again when online.'
+
+/**
+ * Sends an officer's decision. When no answer comes it may have arrived all the same, so the record is asked
+ * before the officer is told to try again.
+ */
+export async function sendAction(
+  reference: string,
+  action: OfficerAction,
+  note?: string,
+): Promise<ActionOutcome> {
+  const body = action === 'route' ? {} : { action, ...(action === 'close' && { note }) }
+  const answer = await askSelfScreenings(pathOf(reference, PATHS[action]), { method: 'POST', body })
+  const { ok, status, failure } = answer
+  const message = answer.body?.message || null
+  if (ok && answer.body?.success) return { done: true, message }
+  if (!failure) return { done: false, message, status }
+  const record = recordIn(await fetchScreening(reference))
+  return record && IS_DONE[action](record)
+    ? { done: true, message: null }
+    : { done: false, message: UNREACHABLE, status }
+}

@@ -1,0 +1,159 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { startServer, type RunningServer } from '@server/app'
+import { referralsOf, screeningsOf } from '@server/domain/screenings'
+import { findSelfScreening, issuePass, tokenOf } from '@server/domain/selfScreenings'
+import { createPassCheck } from './passCheck'
+
+const HERE = 'QL-ORVANECI-001'
+const ELSEWHERE = 'QL-AMBREL-001'
+const OFFICER = { id: 5, role_key: 'POE_PRIMARY', poe_code: HERE, full_name: 'Priya Lorne' }
+const COLLEAGUE = { id: 6, role_key: 'POE_SECONDARY', poe_code: HERE, full_name: 'Samuel Okart' }
+const HEALTHY = { full_name: 'Jonas Berg', sex: 'Male', temperature: '36.6 C' }
+const UNWELL = { ...HEALTHY, feels_unwell: true, risk_band: 'HIGH', is_flagged: true }
+
+const dataDir = mkdtempSync(join(tmpdir(), 'passes-'))
+let server: RunningServer
+let signedIn = OFFICER
+
+beforeAll(async () => {
+  server = await startServer({ dataDir, testControls: true })
+  vi.stubGlobal('SERVER_URL', `${server.address}/api`)
+  vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify(signedIn) })
+})
+afterAll(async () => {
+  await server.close()
+  rmSync(dataDir, { recursive: true })
+})
+beforeEach(() => {
+  signedIn = OFFICER
+  server.controls!.reset()
+})
+
+function newCheck() {
+  const told: string[] = []
+  const asked: string[] = []
+  const check = createPassCheck({
+    ask: async ({ title }) => asked.push(title) > 0,
+    tell: (message) => told.push(message),
+    beep: () => {},
+  })
+  return { ...check, told, asked }
+}
+
+type Issue = Parameters<typeof issuePass>
+const issue = (
+  declared: Issue[2] = HEALTHY,
+  pass_status: 'ISSUED' | 'USED' | 'REVOKED' | 'EXPIRED' = 'ISSUED',
+  poe = HERE,
+) => issuePass(server.database, poe, declared, { pass_status })
+const held = (reference: string) => findSelfScreening(server.database, reference)!
+const screeningsFor = (reference: string) =>
+  screeningsOf(server.database).where('client_uuid', held(reference).screening_uuid)
+
+test.each([
+  ['ISSUED', HEALTHY, HERE, 'Valid pass', 'primary'],
+  ['USED', HEALTHY, HERE, 'Already used', undefined],
+  ['REVOKED', HEALTHY, HERE, 'Revoked', undefined],
+  ['EXPIRED', HEALTHY, HERE, 'Expired', undefined],
+  ['ISSUED', UNWELL, HERE, 'Valid pass', 'secondary'],
+  ['REVOKED', UNWELL, HERE, 'Revoked', 'secondary'],
+  ['ISSUED', HEALTHY, ELSEWHERE, 'Valid pass', null],
+] as const)('%s, %o, at %s: %s leads to %s', async (status, declared, poe, label, action) => {
+  const { check, guide, port, mayManage, verify } = newCheck()
+  await verify(tokenOf(issue(declared, status, poe)))
+  expect(check.verdict?.label).toBe(label)
+  expect(guide.value?.action).toBe(action)
+  expect(port.value?.expected).toBe(poe === HERE ? undefined : 'Ambrel Bridge')
+  expect(mayManage.value).toBe(poe === HERE)
+})
+
+test('a forged code is no pass, and a server that is away says nothing about it', async () => {
+  const { check, guide, verify } = newCheck()
+  const pass = issue()
+  await verify(`${pass.public_ref}.${'0'.repeat(32)}`)
+  expect(check).toMatchObject({ state: 'result', pass: null, verdict: { label: 'Invalid pass' } })
+  server.controls!.disturb({ path: '/verify/', drop: 'before' })
+  await verify(tokenOf(pass))
+  expect(check).toMatchObject({ state: 'neterror', pass: null, verdict: null })
+  expect(guide.value).toBeNull()
+})
+
+test('what is shown belongs to the pass that was checked last', async () => {
+  const { check, verify } = newCheck()
+  const [slow, fast] = [issue(UNWELL), issue()]
+  server.controls!.disturb({ path: `/self-screenings/${slow.public_ref}`, delayMs: 150 })
+  await Promise.all([
+    verify(tokenOf(slow)),
+    new Promise((go) => setTimeout(go, 50)).then(() => verify(tokenOf(fast))),
+  ])
+  expect(check).toMatchObject({ pass: { public_ref: fast.public_ref }, record: { full_name: 'Jonas Berg' } })
+  expect(check.record?.is_flagged).toBeUndefined()
+})
+
+test('a traveller is recorded once, by a double tap and although the answer was lost', async () => {
+  const { public_ref, ...pass } = issue(UNWELL)
+  const { check, isRecorded, verify, routeSelfScreening, told, asked } = newCheck()
+  await verify(tokenOf({ public_ref, ...pass }))
+  server.controls!.disturb({ path: '/route', drop: 'after' })
+  await Promise.all([routeSelfScreening(), routeSelfScreening()])
+  expect([asked.length, told]).toEqual([1, ['Screening recorded.']])
+  expect(check.verdict?.label).toBe('Already used')
+  const [screening, ...others] = screeningsFor(public_ref)
+  expect(others).toEqual([])
+  expect(referralsOf(server.database).where('screening_id', screening!.id)).toMatchObject([
+    { status: 'OPEN', poe_code: HERE },
+  ])
+
+  const later = newCheck()
+  await later.verify(tokenOf({ public_ref, ...pass }))
+  expect([isRecorded.value, later.isRecorded.value]).toEqual([true, true])
+})
+
+test('a request that never arrived is not called done', async () => {
+  const pass = issue()
+  const { check, isRecorded, guide, verify, routeSelfScreening, applyPassAction, told } = newCheck()
+  await verify(tokenOf(pass))
+  server.controls!.disturb({ path: '/route', drop: 'before' })
+  await routeSelfScreening()
+  server.controls!.disturb({ path: '/pass', drop: 'before' })
+  await applyPassAction('use')
+  expect(told).toEqual(Array(2).fill('Network error — try again when online.'))
+  expect([isRecorded.value, guide.value?.action, check.verdict?.label]).toEqual([
+    false,
+    'primary',
+    'Valid pass',
+  ])
+  expect(screeningsFor(pass.public_ref)).toEqual([])
+})
+
+test('a pass that a colleague used or revoked meanwhile clears nobody', async () => {
+  for (const action of ['use', 'revoke'] as const) {
+    const pass = issue()
+    const mine = newCheck()
+    await mine.verify(tokenOf(pass))
+    signedIn = COLLEAGUE
+    const theirs = newCheck()
+    await theirs.verify(tokenOf(pass))
+    await theirs.applyPassAction(action)
+    signedIn = OFFICER
+    await mine.routeSelfScreening()
+    expect(mine.told).toEqual([expect.stringMatching(/^This pass is (used|revoked)/)])
+    expect(mine.guide.value).toBeNull()
+    expect(mine.check.verdict?.kind).not.toBe('ok')
+    expect(screeningsFor(pass.public_ref)).toEqual([])
+  }
+})
+
+test('who has just been recorded stays cleared, until the pass is revoked', async () => {
+  const pass = issue()
+  const { guide, verify, routeSelfScreening, applyPassAction } = newCheck()
+  await verify(tokenOf(pass))
+  await routeSelfScreening()
+  expect(guide.value?.action).toBe('primary')
+  await applyPassAction('revoke')
+  expect(guide.value).toBeNull()
+  expect(held(pass.public_ref).pass_status).toBe('REVOKED')
+})
