@@ -39,6 +39,8 @@ const app = createApp(App)
   .use(IonicVue, { animated: false, mode: 'md', focusManagerPriority: ['heading'] })
   .use(router)
 
+const LOAD_AHEAD_MS = 2000
+
 /** Whatever the first screen does, the frame comes up; home is part of the first download. */
 async function whenRouterReady(): Promise<void> {
   try {
@@ -58,6 +60,13 @@ async function whenRouterReady(): Promise<void> {
   Promise.all([import('./intelligence/diseases'), import('./screens/diseases/DiseaseInteligence.vue')])
     .then(([{ logKnowledgeLoaded }]) => logKnowledgeLoaded())
     .catch((error: unknown) => console.warn('[Diseases] load failed:', messageOf(error)))
+
+  // Whoever waits is in sight at the first tap.
+  setTimeout(() => {
+    import('./screens/referrals/queue/NotificationsCenter.vue').catch((error: unknown) =>
+      console.debug('[NQ] not loaded ahead:', messageOf(error)),
+    )
+  }, LOAD_AHEAD_MS)
 
   router.afterEach(() => {
     try {
