@@ -56,7 +56,7 @@ export async function printDashboard(
     { label: 'Critical', value: risks.CRITICAL, accent: 'bad' },
   ])
   if (cases.total) {
-    report.section('Risk distribution')
+    report.section('Risk distribution', 76)
     report.barList(
       riskRows(cases).map(({ label, count, pct }) => ({ label, value: count, pct })),
       { accent: 'bad' },

@@ -7,7 +7,8 @@ import { symptomLabel } from '../words'
 import { METHOD, stagesOf } from './texts'
 
 const SYMPTOM_CHOICES: Readonly<Record<string, string>> = { 1: 'Symptomatic', 0: 'Asymptomatic' }
-const CHART_HEIGHT = 160
+/** The first one just fits on the first page. */
+const CHART_HEIGHT = 148
 const WITH_CAPTION = CHART_HEIGHT + 22
 
 type Draw = (surface: ChartSurface) => void
@@ -54,7 +55,7 @@ export async function printPrimaryReport(
     caption: 'Daily total. Red overlay = febrile (≥ 38.5°C).',
   })
   if (figures.symptoms.length) {
-    report.section('Symptom prevalence')
+    report.section('Symptom prevalence', figures.symptoms.length * 18 + 4)
     report.barList(
       figures.symptoms.map(({ code, count, pct }) => ({ label: symptomLabel(code), value: count, pct })),
       { accent: 'warn' },

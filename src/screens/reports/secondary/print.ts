@@ -5,7 +5,8 @@ import type { CaseFilters } from '../figures/caseFigures'
 import { reportFileName, reportHead } from '../reportHead'
 import { diseaseRows, METHOD, originRows, riskShares, syndromeRows, type SecondaryFigures } from './texts'
 
-const CHART_HEIGHT = 160
+/** The first one just fits on the first page. */
+const CHART_HEIGHT = 148
 const WITH_CAPTION = CHART_HEIGHT + 22
 
 type Draw = (surface: ChartSurface) => void
@@ -34,10 +35,10 @@ export async function printSecondaryReport(
     ],
   })
   const report = await createReport(head)
-  /** A list with its heading, which is never left behind alone; nothing when it is empty. */
+  /** A short list and its heading share a page; nothing when it is empty. */
   function listed(title: string, rows: BarRow[], accent?: 'accent' | 'bad'): void {
     if (!rows.length) return
-    report.section(title)
+    report.section(title, rows.length * 18 + 4)
     report.barList(rows, { accent })
   }
 
