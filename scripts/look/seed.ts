@@ -1,6 +1,7 @@
 import type { Account } from '@server/accounts'
 import { newUuid } from '@/core/ids'
 import { nowTimestamp, toRecordTime } from '@/core/recordTime'
+import type { AggregatedSubmission } from '@/db/aggregatedRecords'
 import { makeRecordEnvelope } from '@/db/envelope'
 import type {
   CaseAlert,
@@ -15,6 +16,7 @@ import type {
 import type { StoreName, StoreRecord } from '@/db/schema'
 import { asServerCopy } from '@/db/serverCopy'
 import { DISEASES } from '@/intelligence/diseases'
+import { buildAggregatedBody } from '@/records/aggregatedBody'
 import { buildScreening, CARDINAL_SIGNS, referralPriority } from '@/records/primaryScreening'
 
 export type DeviceRecords = { [S in StoreName]?: StoreRecord<S>[] }
@@ -27,6 +29,7 @@ export interface Seeded {
 }
 
 const SCREENINGS = 320
+const REPORTS = 14
 const SYMPTOMATIC_EACH = 4
 const CASE_EACH = 8
 const NAMES = [
@@ -66,6 +69,7 @@ export async function seed(address: string, accounts: readonly Account[]): Promi
   const officer = (role: string) => accounts.find(({ role_key }) => role_key === role)!
   const primary = officer('POE_PRIMARY')
   const secondary = officer('POE_SECONDARY')
+  const dataOfficer = officer('POE_DATA_OFFICER')
 
   async function send(
     path: string,
@@ -86,6 +90,7 @@ export async function seed(address: string, accounts: readonly Account[]): Promi
     secondary_screenings: [] as SecondaryCase[],
     alerts: [] as CaseAlert[],
     traced_contacts: [] as TracedContact[],
+    aggregated_submissions: [] as AggregatedSubmission[],
   } satisfies DeviceRecords
 
   async function addScreening(at: number): Promise<void> {
@@ -244,7 +249,36 @@ export async function seed(address: string, accounts: readonly Account[]): Promi
     device.traced_contacts.push(onServer(contact, id))
   }
 
+  async function addReport(at: number): Promise<void> {
+    const created_at = timeOf(60 + at * 8)
+    const day = created_at.slice(0, 10)
+    const total_screened = 180 + ((at * 37) % 60)
+    const total_symptomatic = at % 5 ? 4 + at : 48
+    const report: AggregatedSubmission = makeRecordEnvelope(dataOfficer, {
+      submitted_by_user_id: dataOfficer.id,
+      period_start: `${day} 00:00:00`,
+      period_end: `${day} 23:59:59`,
+      total_screened,
+      total_male: 100,
+      total_female: total_screened - 100 - (at % 4 ? 0 : 3),
+      total_other: 0,
+      total_unknown_gender: 0,
+      total_symptomatic,
+      total_asymptomatic: total_screened - total_symptomatic,
+      notes: at % 3 ? null : 'Two coaches from the lake route were screened together after closing time.',
+      template_id: 2,
+      template_code: 'DAILY_POE_TALLY_V1',
+      template_version: 1,
+      template_values: [],
+      is_local_draft: false,
+      created_at,
+    })
+    const { id } = await send('/aggregated', buildAggregatedBody(report, dataOfficer.id))
+    device.aggregated_submissions.push(onServer(report, id))
+  }
+
   for (let at = 0; at < SCREENINGS; at += 1) await addScreening(at)
+  for (let at = 0; at < REPORTS; at += 1) await addReport(at)
 
   const open = device.secondary_screenings.find(({ case_status }) => case_status === 'IN_PROGRESS')!
   return {

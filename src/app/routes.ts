@@ -74,9 +74,14 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/admin/poe-contacts', 'PoeContactsAdmin', {
     component: () => import('@/screens/alerts/contacts/PoeContactsAdmin.vue'),
   }),
-  named('/aggregated-data', 'AggregatedHub', planned('Reports')),
+  named('/aggregated-data', 'AggregatedHub', {
+    component: () => import('@/screens/aggregated/hub/AggregatedHub.vue'),
+  }),
   named('/aggregated-data/history', 'AggregatedHistory', planned('Submission History')),
-  named('/aggregated-data/new/:templateId', 'AggregatedDataNew', planned('New Report')),
+  named('/aggregated-data/new/:templateId', 'AggregatedDataNew', {
+    component: () => import('@/screens/aggregated/form/AggregatedData.vue'),
+    props: true,
+  }),
   named('/sync', 'SyncManagement', { component: () => import('@/screens/sync/SyncManagement.vue') }),
   named('/POEs', 'POEs', planned('Manage POEs')),
   named('/Users', 'Users', { component: () => import('@/screens/admin/users/UsersList.vue') }),

@@ -5,14 +5,25 @@ import { readJson, removeKey, writeJson } from '@/core/storage'
 
 /**
  * What was typed into a form survives the reload with which the application answers a lost database. It is
- * laid over `values` at once; nobody but the same officer gets it back.
+ * laid over `values` at once; nobody but the same officer gets it back. With `isTyped` it survives every other
+ * reload too, such as that of a page which the phone ended in the background.
  */
-export function keepTyped(form: string, values: object): void {
+export function keepTyped(form: string, values: object, isTyped?: () => boolean): void {
   const key = `typed.${form}`
   const kept = readJson<{ user_id: number; values: object }>(key, 'tab')
   removeKey(key, 'tab')
   if (kept && isForSignedInUser(kept)) Object.assign(values, kept.values)
-  onUnmounted(
-    onPageEvent('database-lost', () => writeJson(key, { user_id: readSignedInUser().id, values }, 'tab')),
-  )
+  const keep = () => {
+    if (isTyped?.() ?? true) writeJson(key, { user_id: readSignedInUser().id, values }, 'tab')
+  }
+  const keepWhileHidden = () => {
+    if (document.visibilityState === 'hidden') keep()
+    else removeKey(key, 'tab')
+  }
+  const unfollow = onPageEvent('database-lost', keep)
+  if (isTyped) document.addEventListener('visibilitychange', keepWhileHidden)
+  onUnmounted(() => {
+    unfollow()
+    document.removeEventListener('visibilitychange', keepWhileHidden)
+  })
 }
