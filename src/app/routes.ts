@@ -69,7 +69,9 @@ export const ROUTES: readonly RouteRecordRaw[] = [
     props: ({ params }) => ({ id: Number(params.id) || 0 }),
   }),
   named('/my-cases', 'MyCases', { component: () => import('@/screens/alerts/cases/MyCases.vue') }),
-  named('/admin/aggregated-templates', 'AggregatedTemplateAdmin', planned('Template Settings')),
+  named('/admin/aggregated-templates', 'AggregatedTemplateAdmin', {
+    component: () => import('@/screens/aggregated/admin/AggregatedTemplateAdmin.vue'),
+  }),
   named('/admin/aggregated-wizard', 'AggregatedWizard', planned('Create Report Template')),
   named('/admin/poe-contacts', 'PoeContactsAdmin', {
     component: () => import('@/screens/alerts/contacts/PoeContactsAdmin.vue'),
@@ -77,7 +79,9 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/aggregated-data', 'AggregatedHub', {
     component: () => import('@/screens/aggregated/hub/AggregatedHub.vue'),
   }),
-  named('/aggregated-data/history', 'AggregatedHistory', planned('Submission History')),
+  named('/aggregated-data/history', 'AggregatedHistory', {
+    component: () => import('@/screens/aggregated/history/AggregatedHistory.vue'),
+  }),
   named('/aggregated-data/new/:templateId', 'AggregatedDataNew', {
     component: () => import('@/screens/aggregated/form/AggregatedData.vue'),
     props: true,

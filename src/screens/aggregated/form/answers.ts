@@ -76,12 +76,6 @@ export function reportFaults(
   return faults
 }
 
-const DAY_MS = 86_400_000
-
-/** Days from the first to the last, both included; 0 or less when there is no such period. */
-export const daysCovered = (from: string, to: string): number =>
-  from && to ? Math.round((Date.parse(to) - Date.parse(from)) / DAY_MS) + 1 : 0
-
 export const answeredNumber = (
   columns: readonly TemplateColumn[],
   answers: ReportValues['answers'],

@@ -38,7 +38,7 @@ it('keeps what was typed when the same template is loaded again, and nothing of 
   await form.open(1)
   expect(form.values.answers.total_screened).toBe('40')
 
-  let late = (_: Response) => {}
+  let late: (answer: Response) => void = () => {}
   answer.mockImplementationOnce(() => new Promise((settle) => (late = settle)))
   const first = form.open(1)
   await vi.waitFor(() => expect(answer).toHaveBeenCalledTimes(3))

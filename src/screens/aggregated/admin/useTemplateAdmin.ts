@@ -1,0 +1,255 @@
+import { computed, reactive, ref, shallowRef } from 'vue'
+import { isFlagSet, plural } from '@/core/text'
+import type { AggregatedTemplate, TemplateColumn } from '@/db/aggregatedRecords'
+import { t, tWith } from '@/i18n/displayLanguage'
+import { isColumnKey } from '@/records/reportTemplates'
+import { userApiFailure, userApiRequest, type UserApiAnswer } from '@/services/userApi'
+import type { Question } from '@/ui/dialogs'
+import type { ToastColour } from '@/ui/toast'
+import type { NewColumn } from '../newColumn'
+import { templateCountry } from '../templateCache'
+
+export type EditedField =
+  'is_enabled' | 'column_label' | 'dashboard_visible' | 'report_visible' | 'aggregation_fn'
+
+interface Callers {
+  tell: (message: string, colour: ToastColour) => void
+  ask: (question: Question) => Promise<boolean>
+  isAdmin: () => boolean
+}
+
+interface LoadedTemplate {
+  template?: AggregatedTemplate
+  columns?: TemplateColumn[]
+}
+
+/** The report templates of the country, as they lie on the server. Nothing here works without it. */
+export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
+  const templates = shallowRef<AggregatedTemplate[]>([])
+  const selectedId = ref<number | null>(null)
+  const template = ref<AggregatedTemplate | null>(null)
+  const columns = ref<TemplateColumn[]>([])
+  const isListLoading = ref(false)
+  const isTemplateLoading = ref(false)
+  /** What is under way for the shown template: its buttons wait. */
+  const isChanging = ref(false)
+  let latestLoad = 0
+
+  const isLocked = computed(() => isFlagSet(template.value?.locked))
+  const pathOf = ({ id }: { id: number }) => `/aggregated-templates/${id}`
+
+  /** Whether it worked; if not, the officer has been told. */
+  function succeeded(answer: UserApiAnswer | null, otherwise: string): boolean {
+    const failure = userApiFailure(answer, otherwise)
+    if (failure) tell(failure, 'danger')
+    return !failure
+  }
+
+  async function loadTemplate(id: number): Promise<void> {
+    const mine = ++latestLoad
+    selectedId.value = id
+    isTemplateLoading.value = true
+    const answer = await userApiRequest<LoadedTemplate>(pathOf({ id }))
+    if (mine !== latestLoad) return
+    isTemplateLoading.value = false
+    const loaded = answer?.body?.data
+    if (userApiFailure(answer, 'failed') || !loaded?.template) {
+      tell(t('Failed to load template'), 'danger')
+      // What is marked as chosen is what every change goes to.
+      selectedId.value = template.value?.id ?? null
+      return
+    }
+    template.value = { ...loaded.template, columns: [] }
+    columns.value = loaded.columns ?? []
+  }
+
+  async function loadTemplates(): Promise<void> {
+    if (isListLoading.value) return
+    isListLoading.value = true
+    const path = `/aggregated-templates?country_code=${encodeURIComponent(templateCountry())}`
+    const answer = await userApiRequest<AggregatedTemplate[]>(path)
+    isListLoading.value = false
+    if (!succeeded(answer, t('Failed to load templates'))) return
+    templates.value = answer?.body?.data ?? []
+    const first = templates.value.find(({ is_active }) => isFlagSet(is_active)) ?? templates.value[0]
+    if (first && selectedId.value === null) await loadTemplate(first.id)
+  }
+
+  /** One change to the shown template at a time, and only by those who may. */
+  async function change(carryOut: (shown: AggregatedTemplate) => Promise<void>): Promise<void> {
+    const shown = template.value
+    if (!shown || !isAdmin() || isChanging.value) return
+    isChanging.value = true
+    try {
+      await carryOut(shown)
+    } finally {
+      isChanging.value = false
+    }
+  }
+
+  async function reloadAfter(shown: AggregatedTemplate, message: string): Promise<void> {
+    await loadTemplates()
+    await loadTemplate(shown.id)
+    tell(t(message), 'success')
+  }
+
+  async function saveTemplateMeta(): Promise<void> {
+    const shown = template.value
+    if (!shown || !isAdmin() || isLocked.value) return
+    const { template_name, description } = shown
+    const answer = await userApiRequest(pathOf(shown), {
+      method: 'PATCH',
+      body: { template_name, description },
+    })
+    if (succeeded(answer, t('Save failed'))) tell(t('Saved'), 'success')
+  }
+
+  const publishTemplate = () =>
+    change(async (shown) => {
+      const answer = await userApiRequest(`${pathOf(shown)}/publish`, { method: 'POST', body: {} })
+      if (succeeded(answer, t('Publish failed'))) await reloadAfter(shown, 'Published to all POEs')
+    })
+
+  const retireTemplate = () =>
+    change(async (shown) => {
+      const isSure = await ask({
+        title: tWith('Retire "{name}"? POE users will stop seeing it.', { name: shown.template_name }),
+        message: t('Historical submissions are preserved.'),
+        confirm: t('Retire'),
+        danger: true,
+      })
+      if (!isSure) return
+      const answer = await userApiRequest(`${pathOf(shown)}/retire`, { method: 'POST', body: {} })
+      if (succeeded(answer, t('Retire failed'))) await reloadAfter(shown, 'Template retired')
+    })
+
+  const toggleTemplateLock = () =>
+    change(async (shown) => {
+      const unlock = isLocked.value
+      const answer = await userApiRequest(`${pathOf(shown)}/lock`, { method: 'POST', body: { unlock } })
+      if (!succeeded(answer, t('Lock toggle failed'))) return
+      Object.assign(shown, unlock ? { locked: 0, locked_by_user_id: null, locked_at: null } : { locked: 1 })
+      tell(t(unlock ? 'Template unlocked — edits allowed' : 'Template locked'), 'success')
+    })
+
+  async function askDespiteReports(name: string, count: number): Promise<boolean> {
+    return ask({
+      title: tWith('"{name}" has {reports} on record.', { name, reports: plural(count, 'submission') }),
+      message: t(
+        'The submissions will be kept (template_id is preserved for audit) but the template itself will be permanently deleted.',
+      ),
+      confirm: t('Continue'),
+      danger: true,
+    })
+  }
+
+  const deleteTemplate = () =>
+    change(async (shown) => {
+      if (isFlagSet(shown.is_default)) {
+        tell(t('The default template cannot be deleted.'), 'danger')
+        return
+      }
+      const isSure = await ask({
+        title: tWith('Delete "{name}" permanently?', { name: shown.template_name }),
+        message: t(
+          'The template disappears from every POE at the next sync. Historical submissions are preserved for audit.',
+        ),
+        confirm: t('Delete'),
+        danger: true,
+      })
+      if (!isSure) return
+      let answer = await userApiRequest(pathOf(shown), { method: 'DELETE', body: {} })
+      const reports = answer?.status === 409 ? answer.body?.error?.submissions_count : null
+      if (reports) {
+        if (!(await askDespiteReports(shown.template_name, reports))) return
+        answer = await userApiRequest(`${pathOf(shown)}?cascade=true`, {
+          method: 'DELETE',
+          body: { cascade: true, confirm: 'DELETE_WITH_SUBMISSIONS' },
+        })
+      }
+      if (!succeeded(answer, t('Delete failed'))) return
+      tell(answer?.body?.message || t('Template deleted'), 'success')
+      template.value = selectedId.value = null
+      columns.value = []
+      await loadTemplates()
+    })
+
+  /** Shown at once; a change that the server refuses goes back to what it holds. */
+  async function patchColumn(
+    column: TemplateColumn,
+    field: EditedField,
+    value: string | 0 | 1,
+  ): Promise<void> {
+    const shown = template.value
+    if (!shown) return
+    if (!isAdmin()) return tell(t('Only NATIONAL_ADMIN can edit columns'), 'warning')
+    if (isLocked.value) {
+      tell(t('Template is locked — unlock it first'), 'warning')
+      return loadTemplate(shown.id)
+    }
+    Object.assign(column, { [field]: value })
+    const answer = await userApiRequest(`/aggregated-template-columns/${column.id}`, {
+      method: 'PATCH',
+      body: { [field]: value },
+    })
+    if (succeeded(answer, tWith('Update failed (HTTP {status})', { status: answer?.status || '?' }))) return
+    // Another template may be shown by now.
+    if (template.value?.id === shown.id) await loadTemplate(shown.id)
+  }
+
+  /** Null when the column was added; else why not. */
+  async function addColumn(column: NewColumn): Promise<string | null> {
+    const shown = template.value
+    if (!isColumnKey(column.column_key))
+      return t('Key must be lowercase letters/digits/underscores, 2-60 chars, starting with a letter.')
+    if (!column.column_label) return t('Label is required.')
+    if (!shown) return t('Add failed')
+    const answer = await userApiRequest(`${pathOf(shown)}/columns`, { method: 'POST', body: { ...column } })
+    const failure = userApiFailure(answer, t('Add failed'))
+    if (failure) return failure
+    await loadTemplate(shown.id)
+    tell(t('Column added'), 'success')
+    return null
+  }
+
+  const deleteColumn = (column: TemplateColumn) =>
+    change(async () => {
+      const isSure = await ask({
+        title: tWith('Delete column "{name}"?', { name: column.column_label }),
+        message: t('Submissions already using it will keep their data.'),
+        confirm: t('Delete'),
+        danger: true,
+      })
+      if (!isSure) return
+      const answer = await userApiRequest(`/aggregated-template-columns/${column.id}`, {
+        method: 'DELETE',
+        body: {},
+      })
+      if (!succeeded(answer, t('Delete failed'))) return
+      columns.value = columns.value.filter(({ id }) => id !== column.id)
+      tell(t('Column deleted'), 'success')
+    })
+
+  return reactive({
+    templates,
+    selectedId,
+    template,
+    columns,
+    isListLoading,
+    isTemplateLoading,
+    isChanging,
+    isLocked,
+    loadTemplates,
+    loadTemplate,
+    saveTemplateMeta,
+    publishTemplate,
+    retireTemplate,
+    toggleTemplateLock,
+    deleteTemplate,
+    patchColumn,
+    addColumn,
+    deleteColumn,
+  })
+}
+
+export type TemplateAdmin = ReturnType<typeof useTemplateAdmin>
