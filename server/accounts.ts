@@ -99,13 +99,13 @@ export async function prepareDemoAccounts(database: Database, password: string):
   const password_hash = sharing ? accounts.get(sharing.id)!.password_hash : await hashPassword(password)
   const created_at = now()
   database.write(
-    ...missing.map((role) =>
+    ...missing.map((role, at) =>
       accounts.change({
         id: accounts.newId(),
         username: role.toLowerCase(),
         full_name: DEMO_NAMES[role],
         email: `${role.toLowerCase()}@example.org`,
-        phone: '',
+        phone: `+99055010000${at + 1}`,
         role_key: role,
         is_active: true,
         ...stationOf(role),

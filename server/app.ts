@@ -9,6 +9,7 @@ import { prepareDemoAccounts } from './accounts'
 import { refused } from './answers'
 import { prepareDemoCase } from './demoCase'
 import { demoPasses, prepareDemoPasses } from './demoPasses'
+import { prepareGeography } from './domain/geography'
 import { prepareTemplates } from './domain/reportTemplates'
 import type { Resource, ResetMail, ServerParts } from './resource'
 import { activity } from './resources/activity'
@@ -126,6 +127,7 @@ export async function startServer(options: ServerOptions) {
     release()
   }
   await prepareDemoAccounts(database, options.demoPassword ?? 'screening')
+  prepareGeography(database)
   prepareTemplates(database)
   if (options.demoCase) {
     prepareDemoCase(database)

@@ -1,10 +1,11 @@
 import type { ScopeCodes } from '@/db/recordTypes'
-import { BUILTIN_POE_BUNDLE } from '@/services/poe/builtinBundle'
+import type { Database } from '../store/database'
+import { findPoe } from './geography'
 import { NO_CODES } from './scope'
 
 /** The geographic codes of a point of entry; none for an unknown one. */
-export function codesOfPoe(poeCode: string | null): ScopeCodes {
-  const poe = BUILTIN_POE_BUNDLE.poes.find((entry) => entry.poe_code === poeCode)
+export function codesOfPoe(database: Database, poeCode: string | null): ScopeCodes {
+  const poe = findPoe(database, poeCode)
   if (!poe) return NO_CODES
   return {
     country_code: poe.country,

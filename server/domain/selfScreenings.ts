@@ -1,10 +1,10 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import type { ScopeCodes } from '@/db/recordTypes'
 import type { PassSummary, SelfScreeningRecord, SelfScreeningSummary } from '@/db/selfScreeningRecord'
-import { BUILTIN_POE_BUNDLE } from '@/services/poe/builtinBundle'
 import type { Database } from '../store/database'
 import type { Row } from '../store/table'
 import { dayBefore, now } from '../times'
+import { findPoe } from './geography'
 import { codesOfPoe } from './places'
 
 /** What a traveller declared before the journey, assessed, with the pass that was issued for it. */
@@ -100,14 +100,14 @@ export function issuePass(
   }: Partial<Pick<ServerSelfScreening, 'pass_status' | 'demo_case'>> = {},
 ): ServerSelfScreening {
   const table = selfScreeningsOf(database)
-  const poe = BUILTIN_POE_BUNDLE.poes.find(({ poe_code }) => poe_code === poeCode)
+  const poe = findPoe(database, poeCode)
   const at = now()
   const row: ServerSelfScreening = {
     id: table.newId(),
     public_ref: `SS-${randomBytes(4).toString('hex').toUpperCase()}`,
     code: randomBytes(16).toString('hex'),
     screening_uuid: randomUUID(),
-    ...codesOfPoe(poeCode),
+    ...codesOfPoe(database, poeCode),
     declared: {
       arrival: dayBefore(0),
       ...declared,

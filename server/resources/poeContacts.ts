@@ -1,10 +1,10 @@
 import type { Context } from 'hono'
 import type { ScopeCodes } from '@/db/recordTypes'
 import { allowedLevels, levelRank } from '@/records/poeContact'
-import { BUILTIN_POE_BUNDLE } from '@/services/poe/builtinBundle'
 import { accountsOf, type Account } from '../accounts'
 import { accepted, bodyOf, invalid, refused } from '../answers'
 import { emptyFields, flag, number, readFields, text, type FieldsOf } from '../domain/fields'
+import { poeBundle } from '../domain/geography'
 import { codesOfPoe } from '../domain/places'
 import { scopeOf } from '../domain/scope'
 import type { Resource } from '../resource'
@@ -67,19 +67,20 @@ function faultsOf(contact: ContactFields): Record<string, string[]> {
   return faults
 }
 
-/** Within one's own area, and at one's own levels. */
-const mayEdit = (account: Account, contact: Pick<ContactFields, 'level' | 'poe_code'>): boolean =>
-  (allowedLevels(account) as readonly unknown[]).includes(contact.level) &&
-  scopeOf(account)(codesOfPoe(contact.poe_code))
-
-const managedDistricts = (account: Account): string[] => {
-  const sees = scopeOf(account)
-  const poes = BUILTIN_POE_BUNDLE.poes.filter(({ poe_code }) => sees(codesOfPoe(poe_code)))
-  return [...new Set(poes.map(({ district }) => district).filter(Boolean))]
-}
-
 export const poeContacts: Resource = (api, { database }) => {
   const contacts = database.table<PoeContact>('poe_contacts')
+
+  /** Within one's own area, and at one's own levels. */
+  const mayEdit = (account: Account, contact: Pick<ContactFields, 'level' | 'poe_code'>): boolean =>
+    (allowedLevels(account) as readonly unknown[]).includes(contact.level) &&
+    scopeOf(account)(codesOfPoe(database, contact.poe_code))
+
+  const managedDistricts = (account: Account): string[] => {
+    const sees = scopeOf(account)
+    const poes = poeBundle(database).poes.filter(({ poe_code }) => sees(codesOfPoe(database, poe_code)))
+    return [...new Set(poes.map(({ district }) => district).filter(Boolean))]
+  }
+
   const heldContacts = () => [...contacts.all()].filter((contact) => !contact.deleted_at)
   const readerOf = (c: Context) => {
     const account = accountsOf(database).get(Number(c.req.query('user_id')))
