@@ -48,6 +48,12 @@ it.each([
   expect(Buffer.from(written[0]!.data, 'base64').equals(Buffer.from(BYTES))).toBe(true)
 })
 
+it('keeps the ending of a long name', async () => {
+  const { sharePdf } = await load('android', async () => ({}))
+  const result = await sharePdf(pdf, { filename: `${'Long place '.repeat(9)}.pdf` })
+  expect(result).toMatchObject({ uri: expect.stringMatching(/\/documents\/.{76}\.pdf$/) })
+})
+
 it.each([
   ['takes it', { share: async () => {}, canShare: () => true }, 'web-share', []],
   ['is cancelled', { share: () => Promise.reject(new Error('cancelled')) }, 'download', ['report.pdf']],

@@ -32,7 +32,12 @@ const deviceFiles = makePluginSandbox({
   requiresNative: false,
 })
 
-const cleanName = (name: string) => name.replace(/[^A-Za-z0-9._-]+/g, '_').slice(0, LONGEST_NAME)
+/** A long name is cut before its ending: without ".pdf" nothing opens the document. */
+function cleanName(name: string): string {
+  const clean = name.replace(/[^A-Za-z0-9._-]+/g, '_')
+  const ending = /\.\w{1,5}$/.exec(clean)?.[0] ?? ''
+  return clean.slice(0, clean.length - ending.length).slice(0, LONGEST_NAME - ending.length) + ending
+}
 
 async function toBase64(file: Blob): Promise<string> {
   const bytes = new Uint8Array(await file.arrayBuffer())

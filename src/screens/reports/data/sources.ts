@@ -64,6 +64,7 @@ function createSource<S extends StoreName, Row extends { poe: string; uuid: stri
         })
         const listed = (ok ? listIn(body?.data) : []) as Item[]
         const copies = listed.filter((item) => item?.client_uuid).map(copyOf)
+        if (!copies.length) break
         await storeServerItems<S, StoreRecord<S> & { client_uuid?: string }>(
           store,
           `[reports] ${store} not stored:`,
