@@ -8,7 +8,7 @@ export const REGISTER_LIST_CAP = 300
 export const LOCAL_PAGE_SIZE = 100
 export const SERVER_PAGE_SIZE = 100
 
-const DRAWN_AFTER_MS = 30
+const DRAWN_AFTER_MS = 100
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
@@ -125,9 +125,10 @@ export function createRegisterList<
         state.loading = false
       } else show(state.rows)
       state.moreLocal = page.length === LOCAL_PAGE_SIZE
-      // The rows are drawn first: counting may read through a whole store.
-      const counted = pause(DRAWN_AFTER_MS).then(recount)
-      if (askServerAfter) await pause(askServerAfter)
+      // The rows are drawn first: counting may read through a whole store, and the server can wait that long.
+      const drawn = pause(page.length ? DRAWN_AFTER_MS : 0)
+      const counted = drawn.then(recount)
+      await (askServerAfter ? pause(askServerAfter) : drawn)
       if (isOvertaken()) return
       const askedAt = serverNow()
       const answer = await fetchPage(1)
