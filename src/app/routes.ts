@@ -101,7 +101,11 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/capabilities-help', 'CapabilitiesHelp', {
     component: () => import('@/screens/settings/capabilities/CapabilitiesHelp.vue'),
   }),
-  named('/self-screening', 'SelfScreeningList', planned('Self-Screening')),
-  named('/self-screening/scan', 'SelfScreenScan', planned('Scan Health Pass')),
+  named('/self-screening', 'SelfScreeningList', {
+    component: () => import('@/screens/self-screening/list/SelfScreeningList.vue'),
+  }),
+  named('/self-screening/scan', 'SelfScreenScan', {
+    component: () => import('@/screens/self-screening/scan/SelfScreenScan.vue'),
+  }),
   ...Object.entries(redirects).map(([path, redirect]) => ({ path, redirect })),
 ]

@@ -1,0 +1,131 @@
+import { computed, reactive, shallowRef } from 'vue'
+import { readSignedInUser } from '@/access/session'
+import type { SelfScreeningSummary } from '@/db/selfScreeningRecord'
+import { askSelfScreenings } from '../requests'
+import { keepListed, readCachedSummaries } from '../summaries'
+import {
+  computeLocalKpis,
+  filterSummaries,
+  isFiltered,
+  listQuery,
+  NO_FIGURES,
+  NO_FILTER,
+  type ListFilter,
+  type SelfScreeningKpis,
+} from './listRules'
+
+interface ListAnswer {
+  rows?: SelfScreeningSummary[]
+  kpis?: Partial<SelfScreeningKpis>
+  page?: number
+  pages?: number
+}
+
+/** The self-screenings of the officer's scope: the server's pages, or what the device keeps of them. */
+export function createScreeningList() {
+  const rows = shallowRef<readonly SelfScreeningSummary[]>([])
+  const held = shallowRef(NO_FIGURES)
+  const filter = reactive({ ...NO_FILTER })
+  const list = reactive({
+    isLoading: false,
+    isLoadingMore: false,
+    hasMore: false,
+    page: 1,
+    /** Off after a failed request too. */
+    isReachable: true,
+  })
+  let owner: unknown
+  let running: Promise<void> | null = null
+  /** Which of the server's rows are here. */
+  let answeredFilter: ListFilter = { ...NO_FILTER }
+  const isSameFilter = () => JSON.stringify(answeredFilter) === JSON.stringify(filter)
+
+  /** What one officer was shown is not for the next one. */
+  function startForUser(): void {
+    const userId = readSignedInUser().id
+    if (owner === userId) return
+    owner = userId
+    rows.value = []
+    held.value = NO_FIGURES
+    Object.assign(filter, NO_FILTER)
+    answeredFilter = { ...NO_FILTER }
+    Object.assign(list, { hasMore: false, page: 1 })
+  }
+
+  async function fetchPage(page: number, isMore: boolean): Promise<void> {
+    const userId = readSignedInUser().id
+    const asked = { ...filter }
+    const { ok, body } = await askSelfScreenings<ListAnswer>('', { query: listQuery(page, asked) })
+    if (owner !== userId) return
+    list.isReachable = ok
+    const data = ok && body?.success ? (body.data ?? {}) : null
+    if (!data) return
+    const answered = Array.isArray(data.rows) ? data.rows : []
+    const before = isMore ? rows.value : []
+    const known = new Set(before.map(({ public_ref }) => public_ref))
+    rows.value = [...before, ...answered.filter(({ public_ref }) => !known.has(public_ref))]
+    held.value = { ...held.value, ...data.kpis }
+    answeredFilter = asked
+    Object.assign(list, { page, hasMore: (data.page ?? 1) < (data.pages ?? 1) })
+    await keepListed(answered)
+  }
+
+  /** One request at a time; who asks while one runs gets its answer. */
+  async function loadPage(page = 1, isMore = false): Promise<void> {
+    if (!readSignedInUser().id) return
+    if (!running) {
+      list.isLoading = true
+      running = fetchPage(page, isMore).finally(() => {
+        running = null
+        list.isLoading = false
+      })
+    }
+    return running
+  }
+
+  async function showCached(): Promise<void> {
+    const cached = await readCachedSummaries()
+    if (cached.length) rows.value = cached
+  }
+
+  /** The device's own rows while there are no others, and again when the server cannot be reached. */
+  async function reload(): Promise<void> {
+    startForUser()
+    if (!rows.value.length) await showCached()
+    await loadPage()
+    if (!list.isReachable) {
+      await showCached()
+      list.hasMore = false
+    }
+  }
+
+  /** The next page, or under a filter that the server has not seen yet its first one. */
+  async function loadMore(): Promise<void> {
+    if (list.isLoadingMore || !list.hasMore) return
+    list.isLoadingMore = true
+    await running
+    await loadPage(isSameFilter() ? list.page + 1 : 1, true)
+    list.isLoadingMore = false
+  }
+
+  /** A filter works on the rows at hand. The server is asked when those are not all that it may find. */
+  async function followFilter(): Promise<void> {
+    await running
+    if ((list.hasMore || isFiltered(answeredFilter)) && !isSameFilter()) await loadPage()
+  }
+
+  return {
+    list,
+    filter,
+    rows: computed(() => filterSummaries(rows.value, filter)),
+    hasRows: computed(() => rows.value.length > 0),
+    figures: computed(() =>
+      held.value.total > 0 || !rows.value.length ? held.value : computeLocalKpis(rows.value),
+    ),
+    startForUser,
+    loadPage,
+    reload,
+    loadMore,
+    followFilter,
+  }
+}
