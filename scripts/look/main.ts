@@ -5,6 +5,7 @@ import { chromium, type Browser, type Page } from '@playwright/test'
 import { build, type Plugin } from 'vite'
 import { accountsOf } from '@server/accounts'
 import { startServer } from '@server/app'
+import { prepareDemoPasses } from '@server/demoPasses'
 import { permissionFlagsForRole } from '@/access/session'
 import type { Role } from '@/access/roles'
 import { withoutHints } from '../../e2e/support'
@@ -118,6 +119,7 @@ const server = await startServer({
   dataDir: join(folder, 'data'),
   siteDir,
 })
+prepareDemoPasses(server.database)
 const address = server.address.replace('127.0.0.1', 'localhost')
 const browser = await chromium.launch({ executablePath: process.env.CHROMIUM_PATH })
 try {
