@@ -72,7 +72,9 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/admin/aggregated-templates', 'AggregatedTemplateAdmin', {
     component: () => import('@/screens/aggregated/admin/AggregatedTemplateAdmin.vue'),
   }),
-  named('/admin/aggregated-wizard', 'AggregatedWizard', planned('Create Report Template')),
+  named('/admin/aggregated-wizard', 'AggregatedWizard', {
+    component: () => import('@/screens/aggregated/wizard/AggregatedWizard.vue'),
+  }),
   named('/admin/poe-contacts', 'PoeContactsAdmin', {
     component: () => import('@/screens/alerts/contacts/PoeContactsAdmin.vue'),
   }),

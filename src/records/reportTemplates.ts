@@ -15,7 +15,8 @@ const OTHER_FREQUENCY = { label: 'Report', rank: 99, colour: '#1E40AF' }
 const frequencyOf = ({ reporting_frequency: key }: Pick<AggregatedTemplate, 'reporting_frequency'>) =>
   Object.hasOwn(FREQUENCIES, key) ? FREQUENCIES[key]! : OTHER_FREQUENCY
 
-export const frequencyLabel = (template: AggregatedTemplate): string => frequencyOf(template).label
+export const frequencyLabel = (template: Pick<AggregatedTemplate, 'reporting_frequency'>): string =>
+  frequencyOf(template).label
 
 /** The template's own colour goes into a style, so nothing but a colour passes. */
 export const templateColour = (

@@ -10,6 +10,7 @@ import { makeRecordEnvelope } from '@/db/envelope'
 import type { Messages } from '@/frames/form/createForm'
 import { t, tWith } from '@/i18n/displayLanguage'
 import { enabledColumns, isNumeric } from '@/records/reportTemplates'
+import { readTypedNumber } from '../typedNumber'
 
 /** Numbers are kept as typed, so that an emptied field stays empty. */
 export type Answer = string | boolean
@@ -30,17 +31,8 @@ export function defaultAnswer(column: TemplateColumn): Answer {
   return isNumeric(column) ? '0' : ''
 }
 
-const WHOLE = /^-?\d+$/
-/** Some keyboards have a comma only. Three digits after it may be thousands, so they are not guessed at. */
-const DECIMAL = /^-?\d+([.,]\d{1,2})?$/
-
-/** The number that was typed; null for an empty field, NaN for anything else. */
-export function typedNumber(column: TemplateColumn, answer: Answer | undefined): number | null {
-  const text = String(answer ?? '').trim()
-  if (!text) return null
-  const pattern = column.data_type === 'INTEGER' ? WHOLE : DECIMAL
-  return pattern.test(text) ? Number(text.replace(',', '.')) : Number.NaN
-}
+export const typedNumber = (column: TemplateColumn, answer: Answer | undefined): number | null =>
+  readTypedNumber(String(answer ?? ''), column.data_type === 'INTEGER')
 
 function numberFault(column: TemplateColumn, value: number): string | undefined {
   if (Number.isNaN(value))
