@@ -3,7 +3,8 @@ import { parseRecordTime } from '@/core/recordTime'
 import { alpha3ToAlpha2 } from '@/services/countries/countries'
 import { resolveOwnCountryCode } from '@/services/countries/countryOptions'
 import type { ParsedTravelDocument } from '@/services/travelDocument/parseTravelDocument'
-import type { CaseFormState, ProfileForm } from './caseFormState'
+import type { CaseFormState } from './caseFormState'
+import type { ProfileForm } from './profileForm'
 import { monthsBetween, OLDEST } from './travellerAge'
 
 /** What a travel document or a boarding pass says about the traveller. */

@@ -13,7 +13,7 @@ import type {
 } from '@/db/recordTypes'
 import type { ClinicalContext, EnhancedScoreResult } from '@/intelligence/engine/types'
 import type { DiseaseDetail } from './diseaseDetail'
-import type { ProfileFaults } from './profileChecks'
+import { emptyProfile, type ProfileFaults } from './profileForm'
 
 /** Everything that the case form holds. The screens edit it; the operations read and write it. */
 
@@ -25,49 +25,6 @@ export const CASE_STEPS = [
   { key: 'disposition', label: 'Disposition' },
 ] as const
 export type StepNumber = 1 | 2 | 3 | 4 | 5
-
-type PlaceId = number | string | null
-
-/** The fields of the case as they are typed, and three that only the form knows. */
-export interface ProfileForm {
-  traveler_full_name: string
-  traveler_gender: string
-  traveler_age_years: number | null
-  /** "YYYY-MM-DD". */
-  traveler_dob: string | null
-  _birth_year: number | null
-  _age_months: number | null
-  travel_document_type: string
-  travel_document_number: string
-  traveler_nationality_country_code: string
-  residence_country_code: string
-  phone_number: string
-  journey_start_country_code: string
-  conveyance_type: string
-  conveyance_identifier: string
-  /** Local time, "YYYY-MM-DDTHH:MM". */
-  arrival_datetime_input: string
-  purpose_of_travel: string
-  destination_district_code: string
-  airline: string
-  vehicle_reg: string
-  next_of_kin_name: string
-  next_of_kin_phone: string
-  closest_landmark: string
-  current_district_id: PlaceId
-  current_ta_id: PlaceId
-  current_village_id: PlaceId
-  home_district_id: PlaceId
-  home_ta_id: PlaceId
-  home_village_id: PlaceId
-  vax_yellow_fever: string
-  vax_covid: string
-  vax_polio: string
-  origin_onboard: Flag
-  onboard_notified_by: string
-  onboard_response_team: string
-  national_notified_at: string | null
-}
 
 export interface VitalsForm {
   /** Text while it is being typed. */
@@ -198,44 +155,6 @@ const emptyCase = () => ({
     followup_assigned_level: 'DISTRICT',
   } as DispositionForm,
   actions: [] as CaseAction[],
-})
-
-const emptyProfile = (): ProfileForm => ({
-  traveler_full_name: '',
-  traveler_gender: '',
-  traveler_age_years: null,
-  traveler_dob: null,
-  _birth_year: null,
-  _age_months: null,
-  travel_document_type: '',
-  travel_document_number: '',
-  traveler_nationality_country_code: '',
-  residence_country_code: '',
-  phone_number: '',
-  journey_start_country_code: '',
-  conveyance_type: '',
-  conveyance_identifier: '',
-  arrival_datetime_input: '',
-  purpose_of_travel: '',
-  destination_district_code: '',
-  airline: '',
-  vehicle_reg: '',
-  next_of_kin_name: '',
-  next_of_kin_phone: '',
-  closest_landmark: '',
-  current_district_id: null,
-  current_ta_id: null,
-  current_village_id: null,
-  home_district_id: null,
-  home_ta_id: null,
-  home_village_id: null,
-  vax_yellow_fever: 'UNKNOWN',
-  vax_covid: 'UNKNOWN',
-  vax_polio: 'UNKNOWN',
-  origin_onboard: 0,
-  onboard_notified_by: '',
-  onboard_response_team: '',
-  national_notified_at: null,
 })
 
 const emptyVitals = (): VitalsForm => ({

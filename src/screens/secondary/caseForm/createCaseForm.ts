@@ -4,7 +4,8 @@ import { isFinished } from '@/records/caseOutcome'
 import { keepFormDraft } from '@/records/caseSave'
 import { createAdminTaps } from './adminTaps'
 import { createAnalysis } from './analysis'
-import { emptyCaseForm, type CaseFormState, type ProfileForm } from './caseFormState'
+import type { CaseFormHost } from './caseFormHost'
+import { emptyCaseForm, type CaseFormState } from './caseFormState'
 import { createCaseLoader } from './caseLoader'
 import { createCaseUpload } from './caseUpload'
 import { diseaseDetailOf } from './diseaseDetail'
@@ -13,18 +14,11 @@ import { isActionDone, isDispositionReady, toggleAction } from './dispositionRul
 import { keepDraftName, takeDraft } from './formDraft'
 import { createOfficerOverride } from './officerOverride'
 import { validateIdentity, validateJourney } from './profileChecks'
+import type { ProfileForm } from './profileForm'
 import { recommendedActions } from './recommendedActions'
 import { ruleBasedAlert } from './ruleBasedAlert'
 import { createStepSaves } from './stepSaves'
 import { enterTemperature, tapSymptom } from './symptomRows'
-
-/** What the form asks of the page that shows it. */
-export interface CaseFormHost {
-  /** Says something that the officer must have read before going on. */
-  tell: (text: string) => void
-  /** Leaves the form for another page, which takes its place. */
-  leaveFor: (path: string) => void
-}
 
 /** The case form without a screen: what it holds, and everything that its controls do. */
 export function createCaseForm(host: CaseFormHost) {

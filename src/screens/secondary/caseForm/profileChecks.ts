@@ -1,11 +1,6 @@
 import { deployment } from '@/core/deployment'
 import { isNextOfKinPhone } from '@/records/phoneNumbers'
-import type { ProfileForm } from './caseFormState'
-
-export type ProfileField = keyof ProfileForm | 'traveler_age_or_dob'
-
-/** What is missing or wrong, beside the field that it is about. */
-export type ProfileFaults = Partial<Record<ProfileField, string>>
+import type { ProfileFaults, ProfileField, ProfileForm } from './profileForm'
 
 type Rule = readonly [field: ProfileField, isMissing: (profile: ProfileForm) => boolean, message: string]
 

@@ -2,7 +2,8 @@ import type { SecondaryCase } from '@/db/recordTypes'
 import { CASE_FIELD_NAMES, shownEntry, storedEntry, type CaseField } from '@/records/caseFields'
 import { internationalPhone, nextOfKinPhone } from '@/records/phoneNumbers'
 import { airlineChoiceOf } from '@/services/airlines'
-import type { CaseFormState, ProfileForm } from './caseFormState'
+import type { CaseFormState } from './caseFormState'
+import type { ProfileForm } from './profileForm'
 import { PURPOSES } from './travelChoices'
 
 /** What a traveller's profile and readings are in the form, and what they are in the case. */

@@ -1,7 +1,8 @@
 import { computed } from 'vue'
 import { t } from '@/i18n/displayLanguage'
 import type { CaseForm } from '../createCaseForm'
-import { profileFaults, type ProfileField } from '../profileChecks'
+import { profileFaults } from '../profileChecks'
+import type { ProfileField } from '../profileForm'
 
 /** What is missing, beside its field: from the first attempt to go on until it is there. */
 export function useProfileMessages({ state }: CaseForm): (field: ProfileField) => string {
