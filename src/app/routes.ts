@@ -91,7 +91,7 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/sync', 'SyncManagement', { component: () => import('@/screens/sync/SyncManagement.vue') }),
   named('/POEs', 'POEs', planned('Manage POEs')),
   named('/Users', 'Users', { component: () => import('@/screens/admin/users/UsersList.vue') }),
-  named('/profile', 'MyProfile', planned('My Profile')),
+  named('/profile', 'MyProfile', { component: () => import('@/screens/admin/profile/MyProfile.vue') }),
   named('/settings', 'AppSettings', { component: () => import('@/screens/settings/AppSettings.vue') }),
   named('/settings/tavrin-models', 'TavrinModels', {
     component: () => import('@/screens/settings/models/ModelManagerView.vue'),
@@ -99,7 +99,9 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/settings/diagnostics', 'PluginDiagnostics', {
     component: () => import('@/screens/settings/diagnostics/PluginDiagnostics.vue'),
   }),
-  named('/directory', 'Directory', planned('Staff Directory')),
+  named('/directory', 'Directory', {
+    component: () => import('@/screens/admin/directory/Directory.vue'),
+  }),
   named('/capabilities-help', 'CapabilitiesHelp', {
     component: () => import('@/screens/settings/capabilities/CapabilitiesHelp.vue'),
   }),
