@@ -13,6 +13,8 @@ export const deployment = Object.freeze({
   countryCode: (import.meta.env?.VITE_COUNTRY_CODE || 'QL').toUpperCase(),
   /** With its plus sign. */
   diallingCode: import.meta.env?.VITE_DIALLING_CODE || '+999',
+  /** Of the officers' own service phones. */
+  staffDiallingCode: import.meta.env?.VITE_STAFF_DIALLING_CODE || '+990',
   updateServer: withoutTrailingSlashes(import.meta.env?.VITE_UPDATE_SERVER ?? ''),
   translationServer: withoutTrailingSlashes(import.meta.env?.VITE_TRANSLATION_SERVER ?? ''),
   translationKey: import.meta.env?.VITE_TRANSLATION_KEY ?? '',

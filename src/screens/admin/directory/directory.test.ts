@@ -68,8 +68,8 @@ it('leaves nobody out after a failed page, lists nobody twice, and stays with on
 })
 
 it.each([
-  ['+999 70-123 4567', '+999 70 123 4567'],
-  ['+99970123456', '+99970123456'],
+  ['+990 70-123 4567', '+990 70 123 4567'],
+  ['+99070123456', '+99070123456'],
   ['0044 (20) 7946', '0044207946'],
   ['none', ''],
 ])('shows the phone %s as "%s"', (typed, shown) => {

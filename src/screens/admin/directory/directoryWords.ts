@@ -1,6 +1,7 @@
 import { deployment } from '@/core/deployment'
 import { cleanPhone } from '@/core/reach'
 import { initialsOf } from '@/core/text'
+import { t } from '@/i18n/displayLanguage'
 import { USER_ROLE_OPTIONS } from '../users/accountWords'
 import type { DirectoryEntry } from './directoryList'
 
@@ -14,9 +15,14 @@ export const DIRECTORY_ROLE_CHIPS = Object.freeze([
   { value: 'POE_OFFICER', label: 'POE Officer' },
 ])
 
-export const DIRECTORY_ROLE_LABELS: ReadonlyMap<string, string> = new Map(
+const DIRECTORY_ROLE_LABELS: ReadonlyMap<string, string> = new Map(
   USER_ROLE_OPTIONS.map(({ value, label }) => [value, label]),
 )
+
+export function roleOf({ role_key }: DirectoryEntry): string {
+  const label = DIRECTORY_ROLE_LABELS.get(role_key ?? '')
+  return label ? t(label) : role_key || '—'
+}
 
 export const nameOf = ({ full_name, name, username }: DirectoryEntry): string =>
   full_name || name || username || '—'
@@ -30,10 +36,10 @@ export function scopeLine(entry: DirectoryEntry): string {
   return units.slice(0, 2).join(' · ') || entry.country_code || '—'
 }
 
-/** "+999 70 123 4567" for a number of this country, any other as it is dialled. */
+/** "+990 70 123 4567" for a service phone, any other as it is dialled. */
 export function formatDirectoryPhone(phone: unknown): string {
   const number = cleanPhone(phone)
-  const code = deployment.diallingCode
+  const code = deployment.staffDiallingCode
   const national = number.slice(code.length)
   return number.startsWith(code) && national.length === 9
     ? [code, national.slice(0, 2), national.slice(2, 5), national.slice(5)].join(' ')

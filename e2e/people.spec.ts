@@ -1,0 +1,24 @@
+import { expect, test } from '@playwright/test'
+import { openAs, signInCard } from './support'
+
+test('an officer finds a colleague, looks at the own profile and signs out', async ({ page, context }) => {
+  await page.addInitScript(() => localStorage.setItem('tour.seen.directory.first-open', '1'))
+  await openAs(page, 'poe_admin', '/directory')
+  const cards = page.getByRole('article')
+  await expect(cards.filter({ hasText: 'Priya Lorne' })).toBeVisible()
+
+  await context.setOffline(true)
+  await page.getByLabel('Search directory').pressSequentially('okart')
+  await expect(page.getByRole('heading', { name: 'Could not load directory' })).toBeVisible()
+  await context.setOffline(false)
+  await expect(cards).toHaveCount(1)
+  await expect(page.getByRole('link', { name: 'Call Samuel Okart' })).toHaveAttribute('href', /^tel:\+\d+$/)
+  await cards.getByRole('button', { name: 'Samuel Okart' }).click()
+  await expect(page.locator('ion-modal.show-modal')).toContainText('poe_secondary')
+
+  await page.goto('/profile')
+  await expect(page.getByText('@poe_admin')).toBeVisible()
+  await page.getByRole('button', { name: 'Sign Out' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Sign Out' }).click()
+  await expect(signInCard(page)).toBeVisible()
+})
