@@ -270,3 +270,26 @@ test('an unchanged bundle of points of entry is not sent again', async () => {
   const etag = (await fetch(address)).headers.get('ETag')!
   expect((await fetch(address, { headers: { 'If-None-Match': etag } })).status).toBe(304)
 })
+
+test('an administrator hands out no higher role and no place beyond the own one', async () => {
+  const POE_ADMIN = 4
+  const { district_code } = (await get('/users', POE_ADMIN)).data[0]
+  const place = { country_code: 'QL', district_code, poe_code: 'QL-ORVANECI-001' }
+  const account = (role_key: string, assignment: object) => ({
+    full_name: 'Ada Ferrow',
+    username: 'ada.ferrow',
+    password: 'topsecret1',
+    is_active: 1,
+    user_id: POE_ADMIN,
+    role_key,
+    assignment,
+  })
+  for (const refused of [
+    account('NATIONAL_ADMIN', place),
+    account('SCREENER', { ...place, poe_code: 'X' }),
+  ]) {
+    expect(await post('/users', refused)).toMatchObject({ status: 403 })
+    expect(await send('PATCH', `/users/${POE_ADMIN}`, refused)).toMatchObject({ status: 403 })
+  }
+  expect(await post('/users', account('SCREENER', place))).toMatchObject({ status: 201 })
+})

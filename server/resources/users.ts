@@ -1,10 +1,11 @@
 import type { Context } from 'hono'
-import { isKnownRole, type Role } from '@/access/roles'
+import { isKnownRole, ROLE_LEVELS, type Role } from '@/access/roles'
+import type { ScopeCodes } from '@/db/recordTypes'
 import { accountsOf, findAccount, hashPassword, type Account } from '../accounts'
 import { accepted, bodyOf, refused } from '../answers'
 import { text } from '../domain/fields'
 import { pageOf } from '../domain/pages'
-import { codesOf, forReader, seesOf } from '../domain/scope'
+import { codesOf, forReader, scopeOf, seesOf } from '../domain/scope'
 import type { Resource } from '../resource'
 import { now } from '../times'
 
@@ -74,6 +75,14 @@ export const users: Resource = (api, { database }) => {
   }
   const notAllowed = (c: Context) => refused(c, 403, 'This account may not manage users.')
 
+  /** Nobody hands out more than they have: no higher role, no place beyond their own. */
+  function mayHandOut(userId: unknown, account: Pick<Account, 'role_key'> & ScopeCodes): boolean {
+    const actor = accounts.get(Number(userId))!
+    return ROLE_LEVELS[account.role_key] <= ROLE_LEVELS[actor.role_key] && scopeOf(actor)(account)
+  }
+  const tooMuch = (c: Context) =>
+    refused(c, 403, 'This role or place lies beyond what your own account may give.')
+
   api.get(
     '/users',
     forReader(database, (c, sees) => {
@@ -113,6 +122,7 @@ export const users: Resource = (api, { database }) => {
     if (known) return accepted(c, listed(known), 'This account exists already.')
     if (Object.keys(faults).length) return unfit(c, faults)
     const fields = received(body)
+    if (!mayHandOut(body.user_id, fields)) return tooMuch(c)
     if (isTaken(fields)) return refused(c, 409, 'Username or email already taken.')
     const created_at = now()
     const account: Account = {
@@ -133,7 +143,8 @@ export const users: Resource = (api, { database }) => {
   function target(c: Context, userId: unknown): Account | Response {
     if (!mayManage(userId)) return notAllowed(c)
     const account = accounts.get(Number(c.req.param('id')))
-    return account && seesOf(database, userId)?.(account) ? account : refused(c, 404, 'No such account.')
+    if (!account || !seesOf(database, userId)?.(account)) return refused(c, 404, 'No such account.')
+    return mayHandOut(userId, account) ? account : tooMuch(c)
   }
 
   api.patch('/users/:id', async (c) => {
@@ -143,6 +154,7 @@ export const users: Resource = (api, { database }) => {
     const faults = faultsOf(body, false)
     if (Object.keys(faults).length) return unfit(c, faults)
     const fields = received(body)
+    if (!mayHandOut(body.user_id, fields)) return tooMuch(c)
     if (isTaken(fields, account.id)) return refused(c, 409, 'Username or email already taken.')
     const password = body.password
       ? { password_hash: await hashPassword(String(body.password)), has_demo_password: false }

@@ -29,4 +29,10 @@ export interface LocalUserRecord extends SyncFields, ScopeCodes {
   sync_attempt_count: number
   last_sync_error: string | null
   record_version: number
+  /** Who changed it here, or was listed it by the server: not every administrator of a shared phone may see it. */
+  kept_for_user_id?: number | null
+  /** Changed after it was sent for the first time, while nobody knows whether it had arrived. */
+  is_revised?: boolean
+  /** A password was typed that the server does not have yet. */
+  awaits_password?: boolean
 }

@@ -1,8 +1,11 @@
+import { isInUserScope } from '@/access/scope'
+import { readSignedInUser } from '@/access/session'
 import { nowTimestamp } from '@/core/recordTime'
 import type { AccountAssignment, LocalUserRecord } from '@/db/accountRecord'
-import { dbGet, dbGetAll, dbPut } from '@/db/operations'
+import { dbGetAll, inTransaction, plainCopy } from '@/db/operations'
 import type { ScopeCodes } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
+import { patchRecord } from '@/sync/recordState'
 
 const STORE = STORES.USERS_LOCAL
 
@@ -38,6 +41,40 @@ export function accountNumber(row: LocalUserRecord | ServerAccount): number | nu
 
 export const serverCopyKey = (id: number | string): string => `srv-${id}`
 
+function serverCopy(account: ServerAccount, id: number): LocalUserRecord {
+  const { assignment = null } = account
+  const username = account.username ?? ''
+  const now = nowTimestamp()
+  return {
+    client_uuid: serverCopyKey(id),
+    id,
+    role_key: account.role_key ?? '',
+    country_code: account.country_code ?? null,
+    full_name: account.full_name ?? '',
+    name: account.full_name ?? '',
+    username,
+    username_ci: username.toLowerCase(),
+    email: account.email || null,
+    email_ci: (account.email ?? '').toLowerCase(),
+    phone: account.phone || null,
+    is_active: Boolean(account.is_active),
+    last_login_at: account.last_login_at ?? null,
+    created_at: account.created_at ?? now,
+    updated_at: account.updated_at ?? now,
+    province_code: assignment?.province_code ?? null,
+    pheoc_code: assignment?.pheoc_code ?? null,
+    district_code: assignment?.district_code ?? null,
+    poe_code: assignment?.poe_code ?? null,
+    assignment,
+    sync_status: 'SYNCED',
+    synced_at: now,
+    sync_attempt_count: 0,
+    last_sync_error: null,
+    record_version: 1,
+    kept_for_user_id: readSignedInUser().id ?? null,
+  }
+}
+
 /**
  * Keeps what the server says of its accounts. A copy that was changed here and not sent yet stays as it is,
  * unless `evenIfChanged`: then the server's word has been asked for.
@@ -46,43 +83,19 @@ export async function cacheServerUsers(
   accounts: readonly ServerAccount[],
   { evenIfChanged = false } = {},
 ): Promise<void> {
-  for (const account of accounts) {
+  const copies = accounts.flatMap((account) => {
     const id = accountNumber(account)
-    if (id === null) continue
-    const key = serverCopyKey(id)
-    const stored = await dbGet(STORE, key).catch(() => null)
-    if (stored && stored.sync_status !== 'SYNCED' && !evenIfChanged) continue
-    const { assignment = null } = account
-    const username = account.username ?? ''
-    const now = nowTimestamp()
-    await dbPut(STORE, {
-      client_uuid: key,
-      id,
-      role_key: account.role_key ?? '',
-      country_code: account.country_code ?? null,
-      full_name: account.full_name ?? '',
-      name: account.full_name ?? '',
-      username,
-      username_ci: username.toLowerCase(),
-      email: account.email || null,
-      email_ci: (account.email ?? '').toLowerCase(),
-      phone: account.phone || null,
-      is_active: Boolean(account.is_active),
-      last_login_at: account.last_login_at ?? null,
-      created_at: account.created_at ?? now,
-      updated_at: account.updated_at ?? now,
-      province_code: assignment?.province_code ?? null,
-      pheoc_code: assignment?.pheoc_code ?? null,
-      district_code: assignment?.district_code ?? null,
-      poe_code: assignment?.poe_code ?? null,
-      assignment,
-      sync_status: 'SYNCED',
-      synced_at: now,
-      sync_attempt_count: 0,
-      last_sync_error: null,
-      record_version: (stored?.record_version ?? 0) + 1,
+    return id === null ? [] : [plainCopy(serverCopy(account, id))]
+  })
+  // One transaction for thousands of accounts, and for the look at what is stored: a change made meanwhile stays.
+  await inTransaction([STORE], 'The list of accounts was not stored', async (transaction) => {
+    const held = await Promise.all(copies.map((copy) => transaction.get(STORE, copy.client_uuid)))
+    copies.forEach((copy, at) => {
+      const stored = held[at]
+      if (stored && isWaiting(stored) && !evenIfChanged) return
+      transaction.put(STORE, { ...copy, record_version: (stored?.record_version ?? 0) + 1 })
     })
-  }
+  })
 }
 
 const isWaiting = (row: LocalUserRecord) => row.sync_status !== 'SYNCED'
@@ -96,11 +109,18 @@ function supersedes(later: LocalUserRecord, earlier: LocalUserRecord): boolean {
 const newestFirst = (one: LocalUserRecord, other: LocalUserRecord) =>
   (other.created_at ?? '').localeCompare(one.created_at ?? '')
 
-/** Every account on the device, once: those that the server knows first. */
+/** What another administrator left on this phone is shown only to whom the server would list it too. */
+function isForSignedInAdministrator(row: LocalUserRecord): boolean {
+  const user = readSignedInUser()
+  const keeper = row.kept_for_user_id
+  return !keeper || keeper === user.id || user.role_key === 'NATIONAL_ADMIN' || isInUserScope(row, user)
+}
+
+/** The administrator's accounts on the device, each once: those that the server knows first. */
 export async function readAccounts(): Promise<LocalUserRecord[]> {
   const known = new Map<number, LocalUserRecord>()
   const unknown: LocalUserRecord[] = []
-  for (const stored of await dbGetAll(STORE)) {
+  for (const stored of (await dbGetAll(STORE)).filter(isForSignedInAdministrator)) {
     const id = accountNumber(stored)
     const row = { ...stored, id }
     const held = id === null ? undefined : known.get(id)
@@ -108,4 +128,36 @@ export async function readAccounts(): Promise<LocalUserRecord[]> {
     else if (!held || supersedes(row, held)) known.set(id, row)
   }
   return [...[...known.values()].sort(newestFirst), ...unknown.sort(newestFirst)]
+}
+
+/** Lays changes over an account as it is stored by now, one version on; null when it is gone. */
+export async function changeAccount(
+  key: string,
+  changes: (stored: LocalUserRecord) => Partial<LocalUserRecord>,
+): Promise<LocalUserRecord | null> {
+  const outcome = await patchRecord(STORE, key, null, (stored) => ({
+    ...stored,
+    ...changes(stored),
+    record_version: (stored.record_version ?? 0) + 1,
+  }))
+  if (outcome.ok) return outcome.record
+  if (outcome.aborted === 'no-record') return null
+  throw new Error(outcome.err ?? outcome.aborted)
+}
+
+/**
+ * What an answer did to the account that was sent, and the number that the server gave it. One that was
+ * changed meanwhile still has to be sent: it gets `always` alone.
+ */
+export async function settleAccount(
+  sent: LocalUserRecord,
+  { id }: { id: number | null },
+  changes: Partial<LocalUserRecord>,
+  always: Partial<LocalUserRecord> = {},
+): Promise<void> {
+  await changeAccount(sent.client_uuid, (stored) => ({
+    ...always,
+    ...((stored.record_version ?? 0) > sent.record_version ? {} : changes),
+    id: id ?? accountNumber(stored),
+  }))
 }

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
-import { accountsOf, findAccount } from '@server/accounts'
+import { accountsOf, findAccount, type Account } from '@server/accounts'
 import type { Disturbance } from '@server/testControls'
 import { dbDelete, dbGetAll } from '@/db/operations'
 import { emptyUserForm, type UserForm } from './userForm'
@@ -12,6 +12,7 @@ import { createUserRecords, type UserRecords } from './userRecords'
 const dataDir = mkdtempSync(join(tmpdir(), 'users-'))
 let server: RunningServer
 let online = true
+let signedIn: Account
 const notices: string[] = []
 let records: UserRecords
 
@@ -24,10 +25,10 @@ const screen = () =>
 
 beforeAll(async () => {
   server = await startServer({ dataDir, testControls: true })
-  const admin = findAccount(server.database, 'national_admin')!
+  const admin = (signedIn = findAccount(server.database, 'national_admin')!)
   vi.stubGlobal('SERVER_URL', `${server.address}/api`)
   vi.stubGlobal('COUNTRY_CODE', admin.country_code)
-  vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify({ ...admin, poe_code: null }) })
+  vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify(signedIn) })
 })
 afterAll(async () => {
   await server.close()
@@ -37,6 +38,7 @@ beforeEach(async () => {
   for (const row of await dbGetAll('users_local')) await dbDelete('users_local', row.client_uuid)
   server.controls!.reset()
   online = true
+  signedIn = findAccount(server.database, 'national_admin')!
   notices.length = 0
   records = screen()
 })
@@ -56,6 +58,12 @@ const named = (username: string) => records.state.rows.filter((row) => row.usern
 const onServer = (username: string) =>
   [...accountsOf(server.database).all()].filter((account) => account.username === username)
 
+async function signsIn(login: string, password: string): Promise<boolean> {
+  const headers = { 'Content-Type': 'application/json' }
+  const body = JSON.stringify({ login, password })
+  return (await fetch(`${server.address}/api/auth/login`, { method: 'POST', headers, body })).ok
+}
+
 it('creates an account offline, keeps its password out of storage, and sends it once', async () => {
   const form = officer()
   disturb({ path: '/users', method: 'POST', drop: 'after' })
@@ -68,12 +76,7 @@ it('creates an account offline, keeps its password out of storage, and sends it 
   await records.uploadAllPendingUsers()
   expect(named(form.username)).toMatchObject([{ sync_status: 'SYNCED' }])
   expect(onServer(form.username)).toHaveLength(1)
-  const login = await fetch(`${server.address}/api/auth/login`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ login: form.username, password: 'topsecret1' }),
-  })
-  expect(login.status).toBe(200)
+  expect(await signsIn(form.username, 'topsecret1')).toBe(true)
 })
 
 it('asks for the password again when the screen was left before the account arrived', async () => {
@@ -149,4 +152,71 @@ it('says nothing of a repair when nothing was repaired', async () => {
   await records.saveUser(form)
   await records.repairAllDamagedUsers()
   expect(notices.at(-1)).toMatch(/^Still rejected/)
+})
+
+it('corrects an account that had arrived though its answer was lost', async () => {
+  const form = officer()
+  disturb({ path: '/users', method: 'POST', drop: 'after' })
+  await records.saveUser(form)
+  await records.saveUser({ ...form, full_name: 'Ada Marlow', password: 'another-one' })
+  expect(onServer(form.username)).toMatchObject([{ full_name: 'Ada Marlow' }])
+  expect(await signsIn(form.username, 'another-one')).toBe(true)
+})
+
+it('keeps what was changed while the account was on its way', async () => {
+  const form = officer()
+  disturb({ path: '/users', method: 'POST', drop: 'before' })
+  await records.saveUser(form)
+  disturb({ path: '/users', method: 'POST', delayMs: 100 })
+  const upload = records.uploadUserRecord({ client_uuid: form.key! })
+  await vi.waitFor(() => expect(server.controls!.requests('/users', 'POST')).toHaveLength(2))
+  await records.toggleUserActive(named(form.username)[0]!)
+  await upload
+  expect(named(form.username)).toMatchObject([{ is_active: false, sync_status: 'UNSYNCED' }])
+  await records.uploadAllPendingUsers()
+  expect(onServer(form.username)).toMatchObject([{ is_active: false }])
+})
+
+it('sends a refused edit too when the status is changed after it', async () => {
+  const form = officer()
+  await records.saveUser(form)
+  disturb({ path: '/users/', method: 'PATCH', status: 429 })
+  await records.saveUser({ ...form, full_name: 'Ada Marlow', password: '' })
+  await records.toggleUserActive(named(form.username)[0]!)
+  await vi.waitFor(() => expect(named(form.username)).toMatchObject([{ sync_status: 'SYNCED' }]))
+  expect(onServer(form.username)).toMatchObject([{ full_name: 'Ada Marlow', is_active: false }])
+})
+
+it('a new password that could not be sent arrives later, or is asked for again', async () => {
+  const form = officer()
+  await records.saveUser(form)
+  for (const password of ['second-one', 'third-one']) {
+    disturb({ path: '/users/', method: 'PATCH', drop: 'before' })
+    await records.saveUser({ ...form, password })
+    if (password === 'third-one') {
+      records.stop()
+      records = screen()
+      await records.loadUsers()
+    }
+    await records.uploadAllPendingUsers()
+    expect(await signsIn(form.username, 'second-one')).toBe(true)
+  }
+  expect(named(form.username)).toMatchObject([
+    { sync_status: 'FAILED', last_sync_error: expect.stringContaining('re-enter the password') },
+  ])
+})
+
+it('shows and sends nothing of another district’s accounts that lie on the same phone', async () => {
+  const form = officer()
+  disturb({ path: '/users', method: 'POST', drop: 'before' })
+  await records.saveUser(form)
+  const everybody = records.state.rows.length
+
+  signedIn = { ...findAccount(server.database, 'district_supervisor')!, district_code: 'Elsewhere' }
+  online = false
+  await records.loadUsers()
+  expect(records.state.rows).toEqual([])
+  signedIn = findAccount(server.database, 'national_admin')!
+  await records.loadUsers()
+  expect(records.state.rows).toHaveLength(everybody)
 })

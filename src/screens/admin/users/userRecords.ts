@@ -5,16 +5,18 @@ import { newUuid } from '@/core/ids'
 import { nowTimestamp } from '@/core/recordTime'
 import { plural } from '@/core/text'
 import type { LocalUserRecord } from '@/db/accountRecord'
-import { dbDelete, dbGet, dbPut, safeDbPut } from '@/db/operations'
+import { dbDelete, dbGet, dbPut } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { deploymentCountry, toUserUploadBody } from './accountBody'
 import { fetchAccounts, sendAccount, type AccountAnswer } from './accountRequests'
 import {
   accountNumber,
   cacheServerUsers,
+  changeAccount,
   isDamagedUserRecord,
   readAccounts,
   serverCopyKey,
+  settleAccount,
 } from './storedAccounts'
 import type { UserForm } from './userForm'
 
@@ -69,6 +71,7 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
   async function loadUsers(): Promise<void> {
     state.isLoading = true
     try {
+      if (!state.rows.length) await showStored()
       if (isOnline()) {
         const accounts = await fetchAccounts(filter()).catch(() => null)
         if (accounts) await cacheServerUsers(accounts).catch(() => {})
@@ -79,32 +82,33 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
     }
   }
 
-  /** Writes changes over a row, one version on; an older write than the stored one changes nothing. */
-  async function write(row: LocalUserRecord, changes: Partial<LocalUserRecord>): Promise<LocalUserRecord> {
-    const next = { ...row, ...changes, record_version: (row.record_version ?? 0) + 1 }
-    await safeDbPut(STORE, next)
-    return next
-  }
-
-  const arrived = (row: LocalUserRecord, { id }: AccountAnswer) => {
-    pendingUserPasswords.delete(row.client_uuid)
+  async function arrived(sent: LocalUserRecord, answer: AccountAnswer, password?: string): Promise<void> {
+    const { client_uuid: key } = sent
+    // One typed meanwhile still has to go.
+    if (pendingUserPasswords.get(key) === password) pendingUserPasswords.delete(key)
     const now = nowTimestamp()
-    return write(row, {
-      sync_status: 'SYNCED',
-      id: id ?? row.id,
-      synced_at: now,
-      updated_at: now,
-      last_sync_error: null,
-    })
+    await settleAccount(
+      sent,
+      answer,
+      { sync_status: 'SYNCED', synced_at: now, updated_at: now, last_sync_error: null },
+      {
+        sync_status: 'UNSYNCED',
+        last_sync_error: null,
+        is_revised: undefined,
+        awaits_password: pendingUserPasswords.has(key) || undefined,
+      },
+    )
   }
 
-  const send = (row: LocalUserRecord, password?: string) => {
-    const id = accountNumber(row)
-    return sendAccount(
-      id ? `/users/${id}` : '/users',
-      id ? 'PATCH' : 'POST',
-      toUserUploadBody(row, actor(), password),
-    )
+  async function send(row: LocalUserRecord, password?: string): Promise<AccountAnswer> {
+    const known = accountNumber(row)
+    const body = toUserUploadBody(row, actor(), password)
+    if (known) return sendAccount(`/users/${known}`, 'PATCH', body)
+    const answer = await sendAccount('/users', 'POST', body)
+    const { id, isTaken, status } = answer
+    if (!id || !isTaken || status === 201 || !row.is_revised) return answer
+    // It had arrived before, though nobody heard of it: the server has it as it was then.
+    return { ...(await sendAccount(`/users/${id}`, 'PATCH', body)), id }
   }
 
   /** Puts the server's account of this name in the place of the row. */
@@ -160,27 +164,37 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
       synced_at: null,
       sync_attempt_count: 0,
       last_sync_error: null,
-      record_version: (stored?.record_version ?? 0) + 1,
+      record_version: 1,
+      kept_for_user_id: actor(),
+      is_revised: (stored !== null && !accountNumber(stored)) || undefined,
     }
     return { row, isNew: !stored }
   }
 
   /** What the server's answer to a save does to the row, and what it tells the form. */
-  async function settleSave(row: LocalUserRecord, answer: AccountAnswer): Promise<SaveOutcome> {
+  async function settleSave(
+    row: LocalUserRecord,
+    answer: AccountAnswer,
+    password?: string,
+  ): Promise<SaveOutcome> {
     const { status } = answer
     const done = (confirmation: string, kind: NoticeKind, closesAfterMs: number): SaveOutcome => {
       toast(confirmation, kind)
       return { confirmation, closesAfterMs }
     }
     const why = answer.why(`Server error ${status}`)
-    const refuse = (last_sync_error = why) => write(row, { sync_status: 'FAILED', last_sync_error })
+    const refuse = (last_sync_error = why) =>
+      settleAccount(row, answer, { sync_status: 'FAILED', last_sync_error })
 
-    if (status === 0) return done('Saved offline. Will upload when online.', 'warning', 1100)
+    if (status === 0) {
+      if (answer.id) await settleAccount(row, answer, {})
+      return done('Saved offline. Will upload when online.', 'warning', 1100)
+    }
     if (answer.isTaken) {
-      await arrived(row, answer)
+      await arrived(row, answer, password)
       return done(row.id ? 'User updated and uploaded.' : 'User created and uploaded.', 'success', 900)
     }
-    if (status === 409 && !row.id) {
+    if (status === 409 && !row.id && !answer.id) {
       if (await reconcileUserByUsername(row)) return done(RECONCILED, 'success', 900)
       const message = answer.message ?? 'Username or email already taken.'
       await refuse(`${message} Choose a different username, then retry.`)
@@ -192,7 +206,7 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
       return { faults: answer.faults, error: answer.why('') || 'Please fix the highlighted fields.' }
     }
     if (status >= 500) {
-      await write(row, { last_sync_error: why })
+      await settleAccount(row, answer, { last_sync_error: why })
       return done('Saved offline. Will upload when connection improves.', 'warning', 1100)
     }
     await refuse()
@@ -208,12 +222,21 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
     state.isSaving = true
     try {
       const { row, isNew } = await rowOf(form)
-      if (form.password) pendingUserPasswords.set(row.client_uuid, form.password)
-      await (isNew ? dbPut(STORE, row) : safeDbPut(STORE, row))
-      form.key = row.client_uuid
+      const key = row.client_uuid
+      if (form.password) pendingUserPasswords.set(key, form.password)
+      // A new password of a known account waits like the account's other changes.
+      const password = form.password || (row.id ? pendingUserPasswords.get(key) : undefined)
+      row.awaits_password = Boolean(password) || undefined
+      const saved = isNew
+        ? null
+        : await changeAccount(key, (stored) => ({ ...row, id: accountNumber(stored) }))
+      if (!saved) await dbPut(STORE, row, 'strict')
+      form.key = key
       await showStored()
-      const outcome = await settleSave(row, await send(row, form.password))
-      await loadUsers()
+      const sent = saved ?? row
+      const outcome = await settleSave(sent, await send(sent, password), password)
+      await showStored()
+      void loadUsers().catch(() => {})
       return outcome
     } catch {
       return { error: 'This device could not store the account. Free some space, then save again.' }
@@ -223,77 +246,82 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
   }
 
   /** What the server's answer to a later upload does to the row; true when the server has the account. */
-  async function settleUpload(row: LocalUserRecord, answer: AccountAnswer): Promise<boolean> {
+  async function settleUpload(
+    row: LocalUserRecord,
+    answer: AccountAnswer,
+    password?: string,
+  ): Promise<boolean> {
     const { status } = answer
     const why = answer.why(`HTTP ${status}`)
-    const { updated_at } = row
     if (answer.isTaken) {
-      await arrived(row, answer)
+      await arrived(row, answer, password)
       toast('User uploaded successfully.', 'success')
       return true
     }
-    if (status === 409 && !accountNumber(row)) {
+    if (status === 409 && !accountNumber(row) && !answer.id) {
       if (await reconcileUserByUsername(row)) {
         toast(RECONCILED, 'success')
         return true
       }
       const last_sync_error = `${why} Choose a different username, then retry.`
-      await write(row, { sync_status: 'FAILED', last_sync_error, updated_at })
+      await settleAccount(row, answer, { sync_status: 'FAILED', last_sync_error })
       toast(`Upload rejected: ${why}`, 'danger')
       return false
     }
     if (status >= 500 || status === 429) {
-      await write(row, { sync_status: 'UNSYNCED', last_sync_error: why, updated_at })
+      await settleAccount(row, answer, { sync_status: 'UNSYNCED', last_sync_error: why })
       scheduleUserRetry()
       toast('Server error — will retry automatically.', 'danger')
       return false
     }
-    await write(row, { sync_status: 'FAILED', last_sync_error: why, updated_at })
+    await settleAccount(row, answer, { sync_status: 'FAILED', last_sync_error: why })
     toast(`Upload rejected: ${why}. The record is kept — open it to fix and retry.`, 'danger')
     return false
   }
 
-  async function noteUnheard(key: string): Promise<void> {
-    const stored = await dbGet(STORE, key).catch(() => null)
-    if (stored)
-      await write(stored, {
-        sync_status: 'UNSYNCED',
-        sync_attempt_count: (stored.sync_attempt_count ?? 0) + 1,
-        updated_at: nowTimestamp(),
-      }).catch(() => {})
+  async function noteUnheard(key: string, id: number | null = null): Promise<void> {
+    await changeAccount(key, (stored) => ({
+      id: id ?? accountNumber(stored),
+      sync_status: 'UNSYNCED',
+      sync_attempt_count: (stored.sync_attempt_count ?? 0) + 1,
+      updated_at: nowTimestamp(),
+    })).catch(() => {})
     scheduleUserRetry()
   }
 
   /** True when the account is on the server, or was there already. */
-  async function uploadUserRecord({
-    client_uuid: key,
-  }: Pick<LocalUserRecord, 'client_uuid'>): Promise<boolean> {
+  async function upload(key: string): Promise<boolean> {
     if (userUploadsInFlight.has(key)) return false
     userUploadsInFlight.add(key)
     let isThere = false
     try {
       const stored = await dbGet(STORE, key)
       if (!stored || stored.sync_status === 'SYNCED') return true
-      const isNew = !accountNumber(stored)
-      const password = isNew ? pendingUserPasswords.get(key) : undefined
-      const now = nowTimestamp()
-      if (isNew && !password) {
-        await write(stored, { sync_status: 'FAILED', last_sync_error: NO_PASSWORD, updated_at: now })
+      const password = pendingUserPasswords.get(key)
+      const updated_at = nowTimestamp()
+      if (!password && (!accountNumber(stored) || stored.awaits_password)) {
+        await changeAccount(key, () => ({ sync_status: 'FAILED', last_sync_error: NO_PASSWORD, updated_at }))
       } else {
         // Counted before sending: a page that closes now has tried too.
-        const sent = await write(stored, {
-          sync_attempt_count: (stored.sync_attempt_count ?? 0) + 1,
-          updated_at: now,
-        })
+        const sent = await changeAccount(key, ({ sync_attempt_count }) => ({
+          sync_attempt_count: (sync_attempt_count ?? 0) + 1,
+          updated_at,
+        }))
+        if (!sent) return true
         const answer = await send(sent, password)
-        if (answer.status === 0) await noteUnheard(key)
-        else isThere = await settleUpload(sent, answer)
+        if (answer.status === 0) await noteUnheard(key, answer.id)
+        else isThere = await settleUpload(sent, answer, password)
       }
     } catch {
       await noteUnheard(key)
     } finally {
       userUploadsInFlight.delete(key)
     }
+    return isThere
+  }
+
+  async function uploadUserRecord({ client_uuid }: Pick<LocalUserRecord, 'client_uuid'>): Promise<boolean> {
+    const isThere = await upload(client_uuid)
     await loadUsers()
     return isThere
   }
@@ -306,9 +334,11 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
     try {
       for (const [at, row] of rows.entries()) {
         if (isStopped) return
-        await uploadUserRecord(row)
+        await upload(row.client_uuid)
+        await showStored()
         state.progress = { done: at + 1, of: rows.length }
       }
+      await loadUsers()
     } finally {
       state.progress = null
     }
@@ -331,12 +361,12 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
       toast('Record reconciled with the server copy.', 'success')
       return true
     }
-    await write(row, {
+    await changeAccount(row.client_uuid, () => ({
       sync_status: 'UNSYNCED',
       sync_attempt_count: 0,
       last_sync_error: null,
       updated_at: nowTimestamp(),
-    })
+    }))
     await loadUsers()
     if (!isOnline()) {
       toast('Repair queued — will upload when back online.', 'warning')
@@ -357,9 +387,20 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
 
   async function toggleUserActive(row: LocalUserRecord): Promise<void> {
     const is_active = !row.is_active
-    const changed = await write(row, { is_active, updated_at: nowTimestamp(), sync_status: 'UNSYNCED' })
+    let hadArrived = false
+    const changed = await changeAccount(row.client_uuid, (stored) => {
+      hadArrived = stored.sync_status === 'SYNCED'
+      return {
+        is_active,
+        updated_at: nowTimestamp(),
+        sync_status: 'UNSYNCED',
+        kept_for_user_id: actor(),
+        is_revised: !accountNumber(stored) || undefined,
+      }
+    }).catch(() => null)
+    if (!changed) return toast('This device could not store the change.', 'danger')
     await showStored()
-    const id = accountNumber(row)
+    const id = accountNumber(changed)
     if (!id) return toast('Status updated offline. Will sync when server available.', 'warning')
     const answer = await sendAccount(`/users/${id}/status`, 'PATCH', {
       is_active: is_active ? 1 : 0,
@@ -368,14 +409,21 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
     })
     if (answer.status === 0) return toast('Status saved offline.', 'warning')
     if (answer.isTaken) {
-      await write(changed, { sync_status: 'SYNCED', synced_at: nowTimestamp(), last_sync_error: null })
+      // Other changes of the account may still have to go.
+      if (hadArrived)
+        await settleAccount(changed, answer, {
+          sync_status: 'SYNCED',
+          synced_at: nowTimestamp(),
+          last_sync_error: null,
+        })
       toast(is_active ? 'User activated.' : 'User deactivated.', 'success')
-      return loadUsers()
+      await loadUsers()
+    } else {
+      const last_sync_error = answer.message ?? `Status update failed (HTTP ${answer.status})`
+      await settleAccount(changed, answer, { last_sync_error })
+      toast('Status saved offline — will retry sync.', 'warning')
+      await showStored()
     }
-    const last_sync_error = answer.message ?? `Status update failed (HTTP ${answer.status})`
-    await safeDbPut(STORE, { ...changed, last_sync_error })
-    toast('Status saved offline — will retry sync.', 'warning')
-    await showStored()
     void uploadAllPendingUsers()
   }
 
