@@ -141,6 +141,8 @@ export interface TimelineEvent {
   id: number | string
   /** Made on this device, the server has not confirmed it yet. */
   pending?: boolean
+  /** Which change made a pending one. */
+  kind?: string
   created_at?: string | null
   severity?: 'INFO' | 'WARN' | 'ERROR' | 'CRITICAL'
   event_category?: string | null

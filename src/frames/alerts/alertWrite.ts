@@ -35,7 +35,7 @@ export async function performAlertWrite(
   { patch, statusBefore, event, done, failed }: LocalEffects,
 ): Promise<AlertWriteResult> {
   if (patch) patchCachedAlert(write.alert_id, patch)
-  if (event) addPendingTimelineEvent(write.alert_id, event)
+  if (event) addPendingTimelineEvent(write.alert_id, { ...event, kind: write.kind })
   if (patch || event) alert.showCached()
 
   if (!alert.isOnline()) {

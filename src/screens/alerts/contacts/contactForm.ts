@@ -2,6 +2,7 @@ import type { RoleHolder } from '@/access/roles'
 import type { PoeContact } from '@/db/poeContactRecord'
 import {
   allowedLevels,
+  buildPoeContactBody,
   levelRank,
   subscriptionsOf,
   type RoutingLevel,
@@ -77,17 +78,23 @@ export const formOf = (contact: PoeContact): ContactForm => ({
   subscriptions: subscriptionsOf(contact),
 })
 
-/** What a save sends. It takes part in routing again, whatever it did before. */
+const textsOf = (form: ContactForm) =>
+  Object.fromEntries(TEXTS.map((name) => [name, form[name].trim()])) as Record<(typeof TEXTS)[number], string>
+
+/** The contact that a form makes. It takes part in routing again, whatever it did before. */
 export const contactOf = (form: ContactForm): PoeContact => ({
-  ...(Object.fromEntries(TEXTS.map((name) => [name, form[name].trim()])) as Record<
-    (typeof TEXTS)[number],
-    string
-  >),
+  ...textsOf(form),
   id: form.id,
   priority_order: Math.trunc(Number(form.priority_order)) || 1,
   escalates_to_contact_id: form.escalates_to_contact_id || null,
   ...form.subscriptions,
   is_active: true,
+})
+
+/** What a save sends: every text as it stands in the form, an emptied one empty. */
+export const contactBody = (form: ContactForm, userId: number | null | undefined) => ({
+  ...buildPoeContactBody(contactOf(form), userId),
+  ...textsOf(form),
 })
 
 interface FormFault {

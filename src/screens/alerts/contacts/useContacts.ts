@@ -3,9 +3,8 @@ import { readSignedInUser } from '@/access/session'
 import { requestJson } from '@/core/http'
 import { isFlagSet } from '@/core/text'
 import type { PoeContact } from '@/db/poeContactRecord'
-import { buildPoeContactBody } from '@/records/poeContact'
 import { userApiFailure, userApiRequest } from '@/services/userApi'
-import { contactOf, firstFault, type ContactForm, type SystemUser } from './contactForm'
+import { contactBody, firstFault, type ContactForm, type SystemUser } from './contactForm'
 
 export type ListedContact = PoeContact & {
   id: number
@@ -80,7 +79,7 @@ export function useContacts() {
     if (fault) return { done: false, ...fault }
     const answer = await userApiRequest(form.id ? `/poe-contacts/${form.id}` : '/poe-contacts', {
       method: form.id ? 'PATCH' : 'POST',
-      body: buildPoeContactBody(contactOf(form), user.id),
+      body: contactBody(form, user.id),
     })
     const failure = userApiFailure(answer, 'Save failed')
     if (failure) return { done: false, message: failure }

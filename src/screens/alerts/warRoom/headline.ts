@@ -1,4 +1,5 @@
 import type { AlertView } from '@/db/alertTypes'
+import { t } from '@/i18n/displayLanguage'
 import { AT_RISK_HOURS, hoursBetween, TARGETS_7_1_7 } from '@/records/alertTimeliness'
 import type { CaseFileScreening } from '@/records/caseFile'
 import { toCelsius } from '@/records/temperature'
@@ -78,12 +79,16 @@ export function travellerLabel(alert: AlertView): string {
     ]
       .filter(Boolean)
       .join(' · ') ||
-    'Anonymous'
+    t('Anonymous')
   )
 }
 
 export const conditionOf = (alert: AlertView): string =>
-  alert.top_disease_name || alert.top_disease_code || alert.syndrome || alert.alert_title || 'Investigation'
+  alert.top_disease_name ||
+  alert.top_disease_code ||
+  alert.syndrome ||
+  alert.alert_title ||
+  t('Investigation')
 
 type VitalSign = 'temperature' | 'pulse' | 'respiration' | 'oxygen'
 

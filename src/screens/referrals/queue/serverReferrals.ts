@@ -243,7 +243,7 @@ async function announce(item: ReferralItem): Promise<void> {
       urgency: item.priority || (Number(item.temperature_value ?? 0) >= HIGH_FEVER_C ? 'HIGH' : 'NORMAL'),
     })
   } catch (error) {
-    console.debug('[NQ] no notice', messageOf(error))
+    console.debug('[NQ] notifyReferralReceived failed:', messageOf(error))
   }
 }
 

@@ -106,6 +106,7 @@ export const capabilities = (): Promise<TestResult[]> =>
       load: () => import('@/plugins/capabilities'),
       needs: 'isEnabled',
       offers: 'CAPABILITY_KEYS + isEnabled',
+      lacking: 'Expected exports missing.',
     },
     ({ CAPABILITY_KEYS, TAVRIN_KEYS, isEnabled }) => [
       {

@@ -26,6 +26,8 @@ export const appLock = (): Promise<TestResult[]> =>
       load: () => import('@/plugins/biometric'),
       needs: 'hasPin',
       offers: 'hasPin / enrollPin / verifyPin',
+      lacking: 'Expected exports missing.',
+      otherwise: 'Could not import wrapper.',
     },
     ({ hasPin, biometricAvailable }) => [
       {

@@ -92,11 +92,22 @@ interface Loading<Module> {
   needs: keyof Module & string
   /** All that it offers. */
   offers: string
+  /** Said when it lacks that operation, and when it does not load at all. */
+  lacking?: string
+  otherwise?: string
 }
 
 /** Loads a module of the application, then looks into it; without the module there is nothing more to see. */
 export async function probeModule<Module extends object>(
-  { id = 'wrapper-import', name = 'Wrapper imports', load, needs, offers }: Loading<Module>,
+  {
+    id = 'wrapper-import',
+    name = 'Wrapper imports',
+    load,
+    needs,
+    offers,
+    lacking = 'Wrapper missing exports.',
+    otherwise = 'Could not import.',
+  }: Loading<Module>,
   probes: (module: Module) => readonly Probe[],
 ): Promise<TestResult[]> {
   let module: Module | undefined
@@ -105,9 +116,9 @@ export async function probeModule<Module extends object>(
     name,
     async check() {
       module = await withDiagnosticTimeout('import', load)
-      return module[needs] ? pass(`${offers} exported.`) : fail('Wrapper missing exports.')
+      return module[needs] ? pass(`${offers} exported.`) : fail(lacking)
     },
-    otherwise: 'Could not import.',
+    otherwise,
   })
   return module ? [loaded, ...(await runProbes(probes(module)))] : [loaded]
 }

@@ -17,7 +17,7 @@ interface Connection {
 /** Where the platform tells nothing of the connection, it does not count as cellular. */
 export function isCellularConnection(): boolean {
   const { connection } = navigator as { connection?: Connection }
-  return CELLULAR.includes(connection?.type ?? connection?.effectiveType)
+  return CELLULAR.includes(connection?.type || connection?.effectiveType)
 }
 
 export const needsConsent = ({ cellularSafe, sizeMb }: Model): boolean =>

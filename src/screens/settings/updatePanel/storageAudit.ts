@@ -61,7 +61,7 @@ async function list(
     log.add('ok', 'fs', `Found ${files.length} entries in ${label}`)
     const rows: AuditRow[] = files.slice(0, LISTED).map(({ name, size }) => ({
       label: `  ${name}`,
-      value: size ? ` (${(size / 1024).toFixed(1)} KB)` : '—',
+      value: typeof size === 'number' ? ` (${(size / 1024).toFixed(1)} KB)` : '—',
       ok: true,
     }))
     const more = files.length - rows.length
