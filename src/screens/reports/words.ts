@@ -44,8 +44,14 @@ export function refreshAge(refreshedAt: number, now = Date.now()): string {
     : new Date(refreshedAt).toLocaleTimeString('en-GB')
 }
 
-/** The choices of a filter, with "Direction: All" for none. */
-export const choices = (name: string, labels: Readonly<Record<string, string>>) => [
+/** The choices of a filter, with "Direction: All" for none. A map where values are numbers: records sort those. */
+export const choices = (
+  name: string,
+  labels: Readonly<Record<string, string>> | ReadonlyMap<string, string>,
+) => [
   { value: '', label: `${t(name)}: ${t('All')}` },
-  ...Object.entries(labels).map(([value, label]) => ({ value, label: t(label) })),
+  ...Array.from(labels instanceof Map ? labels : Object.entries(labels), ([value, label]) => ({
+    value: value as string,
+    label: t(label),
+  })),
 ]
