@@ -76,7 +76,7 @@ export const sandbox = (): Promise<TestResult[]> =>
       name: 'Sandbox factory imports cleanly',
       load: () => import('@/plugins/_base'),
       needs: 'makePluginSandbox',
-      offers: 'makePluginSandbox',
+      offers: 'makePluginSandbox is',
     },
     ({ makePluginSandbox }) => [
       {
