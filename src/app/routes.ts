@@ -2,12 +2,6 @@ import type { RouteRecordRaw } from 'vue-router'
 import HomePage from '@/screens/home/HomePage.vue'
 import PrimaryScreening from '@/screens/primary/capture/PrimaryScreening.vue'
 
-/** A screen that is not part of the application yet: the page names it and offers the way back. */
-const planned = (title: string): Partial<RouteRecordRaw> => ({
-  component: () => import('./PlannedScreen.vue'),
-  props: { title },
-})
-
 const named = (path: string, name: string, shown: Partial<RouteRecordRaw>) =>
   ({ path, name, ...shown }) as RouteRecordRaw
 
@@ -89,7 +83,7 @@ export const ROUTES: readonly RouteRecordRaw[] = [
     props: true,
   }),
   named('/sync', 'SyncManagement', { component: () => import('@/screens/sync/SyncManagement.vue') }),
-  named('/POEs', 'POEs', planned('Manage POEs')),
+  named('/POEs', 'POEs', { component: () => import('@/screens/admin/places/PointsOfEntry.vue') }),
   named('/Users', 'Users', { component: () => import('@/screens/admin/users/UsersList.vue') }),
   named('/profile', 'MyProfile', { component: () => import('@/screens/admin/profile/MyProfile.vue') }),
   named('/settings', 'AppSettings', { component: () => import('@/screens/settings/AppSettings.vue') }),

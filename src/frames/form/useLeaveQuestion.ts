@@ -5,7 +5,8 @@ import { t } from '@/i18n/displayLanguage'
 import { confirmDialog, type Question } from '@/ui/dialogs'
 import { useWhileShown } from '@/ui/useWhileShown'
 
-const discardQuestion = (): Question => ({
+/** For a sheet too: `mayClose` asks it when something changed. */
+export const discardQuestion = (): Question => ({
   title: t('Discard changes?'),
   message: t('What you entered has not been saved.'),
   confirm: t('Discard'),

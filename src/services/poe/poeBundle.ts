@@ -1,4 +1,4 @@
-import { requestJson } from '@/core/http'
+import { requestJson, type RequestResult } from '@/core/http'
 import { emitPageEvent } from '@/core/pageEvents'
 import { readJson, writeJson } from '@/core/storage'
 import { whenOnlineAgain } from '../whenOnlineAgain'
@@ -32,6 +32,16 @@ function replacePoeBundle(
   emitPageEvent('poe-main-updated', about)
 }
 
+function takeBundle({ body, header }: RequestResult<PoeBundle>, source?: string): void {
+  const meta = body?.meta
+  replacePoeBundle(body!.data!, {
+    etag: header('ETag'),
+    version: meta?.version ?? null,
+    counts: meta?.counts ?? null,
+    ...(source && { source }),
+  })
+}
+
 /** Asks the server for a newer bundle. Whatever fails, the present one stays. */
 export async function refreshPoeBundle(): Promise<void> {
   if (!globalThis.SERVER_URL) return
@@ -40,13 +50,16 @@ export async function refreshPoeBundle(): Promise<void> {
     headers: typeof etag === 'string' && etag ? { 'If-None-Match': etag } : {},
     credentials: 'omit',
   })
-  if (!answer.ok || !isUsableBundle(answer.body?.data)) return
-  const meta = answer.body.meta
-  replacePoeBundle(answer.body.data, {
-    etag: answer.header('ETag'),
-    version: meta?.version ?? null,
-    counts: meta?.counts ?? null,
-  })
+  if (answer.ok && isUsableBundle(answer.body?.data)) takeBundle(answer)
+}
+
+/** Takes the server's bundle as it is after a change that was made here: it may have lost its last point of entry. */
+export async function refetchPoeBundle(): Promise<void> {
+  if (!globalThis.SERVER_URL) return
+  const answer = await requestJson<PoeBundle>('/poes/bundle', { credentials: 'omit' })
+  const data = answer.body?.data
+  if (answer.ok && Array.isArray(data?.poes) && Array.isArray(data.administrative_groups))
+    takeBundle(answer, 'points-of-entry-screen')
 }
 
 /** Sets `POE_MAIN` at once, from the last stored bundle or the built-in one, and keeps it fresh from now on. */

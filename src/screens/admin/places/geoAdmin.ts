@@ -1,0 +1,156 @@
+import { shallowReactive } from 'vue'
+import { readSignedInUser } from '@/access/session'
+import { serverBase } from '@/core/deployment'
+import { messageOf } from '@/core/errors'
+import { refusal, requestJson, type ApiResponse, type RequestOptions } from '@/core/http'
+import type { PoeRecord } from '@/services/poe/bundle'
+import { refetchPoeBundle } from '@/services/poe/poeBundle'
+import { bundleCountry } from '@/services/poe/poeGeography'
+import type { ToastColour } from '@/ui/toast'
+import {
+  buildGeoPayload,
+  geoEntityLabel,
+  type GeoDistrict,
+  type GeoEntity,
+  type GeoForm,
+  type GeoProvince,
+  type ServerPoeRow,
+} from './geoForms'
+
+/** A request to the server's geography. What it refuses is thrown, in the words to show. */
+async function geoApiRequest<Data>(
+  method: RequestOptions['method'],
+  path: string,
+  body?: Record<string, unknown>,
+): Promise<ApiResponse<Data> | null> {
+  if (!serverBase()) throw new Error('Server URL not configured')
+  const user_id = readSignedInUser().id
+  const answer = await requestJson<Data>(path, {
+    method,
+    credentials: 'omit',
+    ...(method === 'DELETE' && { query: { user_id } }),
+    ...(body && { body: { ...(user_id && { user_id }), ...body } }),
+  })
+  if (!answer.failure && !answer.ok) throw new Error(answer.body?.message || `HTTP ${answer.status}`)
+  // An empty answer is a success; the log-in page of an airport's Wi-Fi is none.
+  const isEmpty = !answer.body && !/html/i.test(answer.header('Content-Type') ?? '')
+  const refused = answer.failure || !isEmpty ? refusal(answer) : null
+  if (refused) throw new Error(refused)
+  return answer.body
+}
+
+const ofCountry = (table: string) =>
+  `/geo/${table}?country=${encodeURIComponent(bundleCountry(globalThis.POE_MAIN))}`
+
+/**
+ * Changes to the country's geography. They go straight to the server: without a network they fail and change
+ * nothing.
+ */
+export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unknown) {
+  const tables = shallowReactive({
+    provinces: [] as GeoProvince[],
+    districts: [] as GeoDistrict[],
+    hospitals: [] as object[],
+  })
+
+  async function loadDirectories(): Promise<void> {
+    if (!serverBase()) return
+    try {
+      const [provinces, districts, hospitals] = await Promise.all([
+        geoApiRequest<GeoProvince[]>('GET', ofCountry('provinces')),
+        geoApiRequest<GeoDistrict[]>('GET', ofCountry('districts')),
+        geoApiRequest<object[]>('GET', ofCountry('hospitals')),
+      ])
+      Object.assign(tables, {
+        provinces: provinces?.data ?? [],
+        districts: districts?.data ?? [],
+        hospitals: hospitals?.data ?? [],
+      })
+    } catch (error) {
+      console.warn('[POEs] loadDirectories', messageOf(error))
+    }
+  }
+
+  const ensureDirectories = async () => {
+    if (!tables.provinces.length || !tables.districts.length) await loadDirectories()
+  }
+
+  async function findServerPoe(poe: PoeRecord): Promise<ServerPoeRow | undefined> {
+    const rows = (await geoApiRequest<ServerPoeRow[]>('GET', ofCountry('poes')))?.data ?? []
+    return (
+      rows.find(({ external_id }) => String(external_id) === String(poe.id)) ??
+      rows.find(({ poe_code, poe_name }) => poe_code === poe.poe_code && poe_name === poe.poe_name)
+    )
+  }
+
+  /** The server's row of a point of entry to be edited, or nothing after saying why. */
+  async function rowToEdit(poe: PoeRecord): Promise<ServerPoeRow | undefined> {
+    await ensureDirectories()
+    try {
+      const row = await findServerPoe(poe)
+      if (!row) toast('POE record not found in DB.', 'danger')
+      return row
+    } catch (error) {
+      toast(`Load failed — ${messageOf(error)}`, 'danger')
+      return undefined
+    }
+  }
+
+  async function rowToDelete(poe: PoeRecord): Promise<ServerPoeRow | undefined> {
+    try {
+      const row = await findServerPoe(poe)
+      if (!row) toast('POE record not found.', 'danger')
+      return row
+    } catch (error) {
+      toast(messageOf(error), 'danger')
+      return undefined
+    }
+  }
+
+  /** Every device reads the change from the bundle, this one at once. */
+  const takeOver = () => Promise.all([loadDirectories(), refetchPoeBundle()])
+
+  /** Null when it failed; else what the server calls it, where it says so. */
+  async function saveGeoEntity(
+    entity: GeoEntity,
+    form: GeoForm,
+    editingId: number | null,
+  ): Promise<{ external_id?: string | number } | null> {
+    const path = `/geo/${entity}s`
+    try {
+      const answer = await geoApiRequest<{ external_id?: string | number }>(
+        editingId === null ? 'POST' : 'PATCH',
+        editingId === null ? path : `${path}/${encodeURIComponent(editingId)}`,
+        buildGeoPayload(entity, form),
+      )
+      toast(`${editingId === null ? 'Added' : 'Updated'} ${geoEntityLabel[entity]}.`, 'success')
+      return answer?.data ?? {}
+    } catch (error) {
+      toast(`Save failed — ${messageOf(error)}`, 'danger')
+      return null
+    }
+  }
+
+  async function deleteGeoEntity({ id }: ServerPoeRow): Promise<boolean> {
+    try {
+      await geoApiRequest('DELETE', `/geo/poes/${encodeURIComponent(id)}`)
+      toast('POE deleted.', 'success')
+      return true
+    } catch (error) {
+      toast(`Delete failed — ${messageOf(error)}`, 'danger')
+      return false
+    }
+  }
+
+  return {
+    tables,
+    ensureDirectories,
+    rowToEdit,
+    rowToDelete,
+    saveGeoEntity,
+    deleteGeoEntity,
+    takeOver,
+  }
+}
+
+export type GeoAdmin = ReturnType<typeof createGeoAdmin>
