@@ -271,6 +271,17 @@ test('an unchanged bundle of points of entry is not sent again', async () => {
   expect((await fetch(address, { headers: { 'If-None-Match': etag } })).status).toBe(304)
 })
 
+test('an officer finds the superiors in the directory, and manages none of them', async () => {
+  const roles = async (query: string) =>
+    (await get(`/users${query}`, PRIMARY)).data.items?.map(({ role_key }: { role_key: string }) => role_key)
+  expect(await roles('?per_page=30')).toEqual(
+    expect.arrayContaining(['NATIONAL_ADMIN', 'PHEOC_OFFICER', 'DISTRICT_SUPERVISOR', 'POE_ADMIN']),
+  )
+  expect((await get('/users', PRIMARY)).data).not.toContainEqual(
+    expect.objectContaining({ role_key: 'DISTRICT_SUPERVISOR' }),
+  )
+})
+
 test('an administrator hands out no higher role and no place beyond the own one', async () => {
   const POE_ADMIN = 4
   const { district_code } = (await get('/users', POE_ADMIN)).data[0]

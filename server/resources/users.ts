@@ -88,9 +88,13 @@ export const users: Resource = (api, { database }) => {
     forReader(database, (c, sees) => {
       const { role_key, search, poe_code, per_page } = c.req.query()
       const sought = search?.trim().toLowerCase()
+      // The directory, which asks for pages, also names those who answer for the reader's place.
+      const reader = accounts.get(Number(c.req.query('user_id')))!
+      const isListed = (account: Account) =>
+        sees(account) || (per_page !== undefined && scopeOf(account)(reader))
       const found = [...accounts.all()].filter(
         (account) =>
-          sees(account) &&
+          isListed(account) &&
           (!poe_code || account.poe_code === poe_code) &&
           (!role_key ||
             (role_key === 'POE_OFFICER'

@@ -19,7 +19,7 @@ const turn = (isHidden: boolean) => {
 /** Puts the application away and takes it up again after so many minutes. */
 function leaveFor(minutes: number) {
   turn(true)
-  vi.advanceTimersByTime(minutes * MINUTE)
+  vi.setSystemTime(Date.now() + minutes * MINUTE)
   turn(false)
 }
 
@@ -46,6 +46,7 @@ it.each([
   ['30', 29, false],
   ['0', 4, false],
   ['soon', 5, true],
+  [null, -60, true],
 ])('with %j minutes allowed, locks after %i in the background: %s', (allowed, minutes, locks) => {
   if (allowed !== null) localStorage.setItem('cap.autolock.minutes', allowed)
   leaveFor(minutes)

@@ -19,7 +19,8 @@ const noteActivity = () => void writeText(LAST_ACTIVE_KEY, String(Date.now()))
 
 function idleMinutes(): number {
   const since = Number(readText(LAST_ACTIVE_KEY))
-  return since > 0 ? (Date.now() - since) / 60_000 : Infinity
+  // A clock that was put back must not hold the lock open.
+  return since > 0 ? Math.abs(Date.now() - since) / 60_000 : Infinity
 }
 
 function allowedIdleMinutes(): number {

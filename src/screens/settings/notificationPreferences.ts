@@ -22,15 +22,19 @@ export function readPreferences(): NotificationPreferences {
   }
 }
 
-/** Keeps them on this device, and tells the server when somebody is signed in and there is a network. */
-export function savePreferences({ sms, email, sms_number, email_address }: NotificationPreferences): void {
+/**
+ * Keeps them on this device, and tells the server when somebody is signed in and there is a network. False when
+ * the device could not keep them.
+ */
+export function savePreferences({ sms, email, sms_number, email_address }: NotificationPreferences): boolean {
   const preferences = { sms, email, sms_number, email_address }
-  writeJson(KEY, preferences)
+  if (!writeJson(KEY, preferences)) return false
   const { id } = readSignedInUser()
-  if (!id || !navigator.onLine) return
+  if (!id || !navigator.onLine) return true
   // A refusal changes nothing on this device, so nobody waits for the answer.
   void requestJson(`/users/${encodeURIComponent(id)}/notification-prefs`, {
     method: 'PATCH',
     body: { in_app: true, ...preferences },
   })
+  return true
 }

@@ -26,10 +26,13 @@ export function lastCheckText(checkedAt: string | null, now = Date.now()): strin
   const time = parseRecordTime(checkedAt)
   if (!time) return checkedAt
   const age = now - time.getTime()
+  // A check in the future was made before the clock was put right: only its date says something.
+  if (age < 0 || age >= DAY)
+    return `${time.toLocaleDateString()} ${time.toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' })}`
   if (age < MINUTE) return t('Just now')
-  if (age < HOUR) return tWith('{count} min ago', { count: Math.floor(age / MINUTE) })
-  if (age < DAY) return tWith('{count} h ago', { count: Math.floor(age / HOUR) })
-  return `${time.toLocaleDateString()} ${time.toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' })}`
+  return age < HOUR
+    ? tWith('{count} min ago', { count: Math.floor(age / MINUTE) })
+    : tWith('{count} h ago', { count: Math.floor(age / HOUR) })
 }
 
 type Ota = ReturnType<typeof useOtaUpdate>
