@@ -206,6 +206,19 @@ it('a new password that could not be sent arrives later, or is asked for again',
   ])
 })
 
+it('sends an account that another tab gave up for want of its password', async () => {
+  const form = officer()
+  disturb({ path: '/users', method: 'POST', drop: 'before' })
+  await records.saveUser(form)
+  const otherTab = screen()
+  await otherTab.loadUsers()
+  await otherTab.uploadAllPendingUsers()
+  expect(onServer(form.username)).toHaveLength(0)
+  await records.loadUsers()
+  await records.uploadAllPendingUsers()
+  expect(await signsIn(form.username, 'topsecret1')).toBe(true)
+})
+
 it('shows and sends nothing of another district’s accounts that lie on the same phone', async () => {
   const form = officer()
   disturb({ path: '/users', method: 'POST', drop: 'before' })

@@ -62,7 +62,10 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
   let retryTimer: ReturnType<typeof setTimeout> | undefined
   let isStopped = false
 
-  const waiting = () => state.rows.filter(({ sync_status }) => sync_status === 'UNSYNCED')
+  /** Another tab, which does not know the password, gives up an account that this one can send. */
+  const isSendableHere = ({ last_sync_error, client_uuid }: LocalUserRecord) =>
+    last_sync_error === NO_PASSWORD && pendingUserPasswords.has(client_uuid)
+  const waiting = () => state.rows.filter((row) => row.sync_status === 'UNSYNCED' || isSendableHere(row))
 
   async function showStored(): Promise<void> {
     state.rows = await readAccounts()
