@@ -25,6 +25,10 @@ const RECONCILED = 'User already on server — record reconciled.'
 const NO_PASSWORD =
   'Password not in session memory. Open the user record and re-enter the password to retry upload.'
 
+/** The server's own words may end with a full stop. */
+const rejected = (why: string) =>
+  `Upload rejected: ${why.replace(/\.$/, '')}. The record is kept — open it to fix and retry.`
+
 export type NoticeKind = 'success' | 'warning' | 'danger'
 
 export interface UserRecordsHost {
@@ -213,7 +217,7 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
       return done('Saved offline. Will upload when connection improves.', 'warning', 1100)
     }
     await refuse()
-    toast(`Upload rejected: ${why}. The record is kept — open it to fix and retry.`, 'danger')
+    toast(rejected(why), 'danger')
     return { closesAfterMs: 1100 }
   }
 
@@ -278,7 +282,7 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
       return false
     }
     await settleAccount(row, answer, { sync_status: 'FAILED', last_sync_error: why })
-    toast(`Upload rejected: ${why}. The record is kept — open it to fix and retry.`, 'danger')
+    toast(rejected(why), 'danger')
     return false
   }
 
