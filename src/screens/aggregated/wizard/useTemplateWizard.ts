@@ -1,4 +1,4 @@
-import { computed, reactive, ref } from 'vue'
+import { computed, reactive, ref, watch } from 'vue'
 import { isFlagSet, plural } from '@/core/text'
 import type { AggregatedTemplate, TemplateColumn } from '@/db/aggregatedRecords'
 import { t, tWith } from '@/i18n/displayLanguage'
@@ -56,9 +56,13 @@ export function useTemplateWizard({ tell, leaveFor }: Callers) {
   const numeric = computed(() => enabled.value.filter(isNumeric))
   const warn = (message: string) => tell(t(message), 'warning')
 
-  function nameTyped(): void {
-    if (!isCodeEdited.value) draft.template_code = deriveTemplateCode(draft.template_name)
-  }
+  watch(
+    () => draft.template_name,
+    (name) => {
+      if (!isCodeEdited.value) draft.template_code = deriveTemplateCode(name)
+    },
+    { flush: 'sync' },
+  )
 
   function validatePurpose(): boolean {
     faults.value = purposeFaults(draft)
@@ -237,7 +241,6 @@ export function useTemplateWizard({ tell, leaveFor }: Callers) {
     finishError,
     enabled,
     numeric,
-    nameTyped,
     applyPreset,
     addCustomColumn,
     removeColumn,

@@ -1,0 +1,46 @@
+import { expect, test } from '@playwright/test'
+import { button } from './caseSteps'
+import { openAs, storedForOffline } from './support'
+
+test('a template designed in the capital is filled at a border post offline, and arrives once', async ({
+  browser,
+}) => {
+  test.slow()
+  const name = `Ferry tally ${Date.now()}`
+  const capital = await (await browser.newContext()).newPage()
+  await openAs(capital, 'national_admin', '/admin/aggregated-wizard')
+  await capital.getByLabel('Report name').fill(name)
+  await button(capital, 'Next').click()
+  await capital.getByRole('button', { name: /Blank/ }).click()
+  for (let step = 2; step < 5; step += 1) await button(capital, 'Next').click()
+  await capital.getByRole('button', { name: /Publish to all POEs/ }).dblclick()
+  await expect(capital).toHaveURL(/aggregated-data$/)
+
+  const context = await browser.newContext()
+  const post = await context.newPage()
+  await openAs(post, 'poe_data_officer', '/aggregated-data')
+  await expect(post.getByRole('button', { name })).toBeVisible()
+  await storedForOffline(post)
+  await context.setOffline(true)
+  await post.getByRole('button', { name }).click()
+  await button(post, 'Next').click()
+  await post.getByLabel('Total screened').fill('12')
+  await button(post, 'Next').click()
+  await button(post, 'Next').click()
+  await button(post, 'Submit report').dblclick()
+  await expect(post.getByText('Report saved')).toBeVisible()
+
+  const reports = () =>
+    capital.evaluate(
+      async (code) => {
+        const { id } = JSON.parse(sessionStorage.getItem('AUTH_DATA')!) as { id: number }
+        const answer = await fetch(`/api/aggregated?user_id=${id}`)
+        const { data } = (await answer.json()) as { data: { items: { template_code: string }[] } }
+        return data.items.filter(({ template_code }) => template_code === code)
+      },
+      `${name.toUpperCase().replaceAll(' ', '_')}_V1`,
+    )
+  expect(await reports()).toEqual([])
+  await context.setOffline(false)
+  await expect.poll(async () => (await reports()).length, { timeout: 20_000 }).toBe(1)
+})
