@@ -89,6 +89,9 @@ export interface CaseSyncState {
   error: string | null
 }
 
+/** The first screening; of a traveller from another phone only what the queue told, until there is a network. */
+export type KnownScreening = Partial<PrimaryScreening>
+
 /** What belongs to one referral and goes when another is opened. */
 const emptyCase = () => ({
   loading: true,
@@ -101,7 +104,7 @@ const emptyCase = () => ({
   furthestStep: 1 as StepNumber,
 
   notification: null as ReferralNotification | null,
-  primaryScreening: null as PrimaryScreening | null,
+  primaryScreening: null as KnownScreening | null,
   /** The case as it was last saved; nothing while none is open. */
   caseRecord: null as SecondaryCase | null,
   caseUuid: null as string | null,

@@ -85,6 +85,22 @@ it('opens one case, however often the page asks while it is shown for the first 
   expect(await dbGetAll('secondary_screenings')).toHaveLength(1)
 })
 
+it("knows a colleague's traveller by the referral alone while there is no network", async () => {
+  const referral = await refer()
+  await emptyDevice()
+  await dbPut('notifications', {
+    ...referral,
+    gender: 'MALE',
+    traveler_full_name: 'John Doe',
+    temperature_value: 38.7,
+    temperature_unit: 'C',
+  })
+  network.onLine = false
+  const { profile, vitals, symptoms } = (await open(referral.client_uuid)).state
+  expect(profile).toMatchObject({ traveler_full_name: 'John Doe', traveler_gender: 'MALE' })
+  expect([vitals.temperature_value, symptoms.fever!.is_present]).toEqual([38.7, 1])
+})
+
 it("takes a colleague's case from the server, who has the referral from there too", async () => {
   const { client_uuid } = await refer()
   await flushAll()

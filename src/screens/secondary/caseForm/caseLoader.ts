@@ -2,11 +2,11 @@ import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
 import { deployment } from '@/core/deployment'
 import { dbGetByIndex } from '@/db/operations'
-import type { CaseSymptom, PrimaryScreening, SecondaryCase } from '@/db/recordTypes'
+import type { CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { CASE_LISTS, type CaseListName } from '@/records/caseFields'
 import { currentCode, isFinished, LEGACY_ACTION_MAP, LEGACY_DISPOSITION_MAP } from '@/records/caseOutcome'
 import { normaliseSyndromeCode } from '@/records/caseSyndromes'
-import { resetCase, type CaseFormState } from './caseFormState'
+import { resetCase, type CaseFormState, type KnownScreening } from './caseFormState'
 import { findCase, findReferral, findScreening } from './caseSources'
 import { holdCase } from './caseUpload'
 import { defaultDestinationDistrict } from './destination'
@@ -29,8 +29,8 @@ function isOfAnotherPoe({ notification }: CaseFormState): boolean {
   return true
 }
 
-function quickSymptomsOf(screening: PrimaryScreening | null): string[] {
-  const held: unknown = screening?.quick_symptoms_json
+function quickSymptomsOf(screening: KnownScreening): string[] {
+  const held: unknown = screening.quick_symptoms_json
   try {
     const codes: unknown = typeof held === 'string' ? JSON.parse(held) : held
     return Array.isArray(codes) ? codes.map(String) : []
@@ -39,8 +39,20 @@ function quickSymptomsOf(screening: PrimaryScreening | null): string[] {
   }
 }
 
+/** A referral from another phone tells who waits, even where the screening itself can't be had. */
+function toldByReferral(referral: ReferralNotification): KnownScreening {
+  const { gender, traveler_full_name, traveler_direction, temperature_value, temperature_unit } = referral
+  return {
+    gender,
+    traveler_full_name,
+    traveler_direction,
+    temperature_value,
+    temperature_unit,
+  } as KnownScreening
+}
+
 /** What the first officer wrote down saves the second one the typing. */
-function prefill(state: CaseFormState, screening: PrimaryScreening): void {
+function prefill(state: CaseFormState, screening: KnownScreening): void {
   const { profile, vitals } = state
   const nationality = screening.traveler_nationality_country_code
   profile.traveler_full_name = screening.traveler_full_name || profile.traveler_full_name
@@ -154,10 +166,10 @@ export function createCaseLoader(state: CaseFormState, { openCase, analyseAgain 
     }
     state.notification = referral
     state.poeMismatch = isOfAnotherPoe(state)
-    const screening = await findScreening(referral, userId)
+    const screening = (await findScreening(referral, userId)) ?? toldByReferral(referral)
     if (!isCurrent()) return
     state.primaryScreening = screening
-    if (screening) prefill(state, screening)
+    prefill(state, screening)
     applyDraftName(state)
 
     let record = await findCase(referral, uuid, userId)
