@@ -180,7 +180,8 @@ async function sendWhole(
     return { kind: 'followed', status }
   }
   await markFailed(STORE, sent, outcome.why, { is4xx: true })
-  if (refusedAs === 'FAILED')
+  // A server that is a step behind does not refuse the case: it is led on before the next upload.
+  if (refusedAs === 'FAILED' && !isStepRefused(result))
     await patchRecord(STORE, client_uuid, null, (stored) =>
       isUpToDate(stored) ? stored : { ...stored, sync_status: 'FAILED' },
     )
@@ -200,6 +201,10 @@ async function goAbove(sent: SecondaryCase, { body }: RequestResult<CaseAnswer>)
   }))
   return { kind: 'stale', version }
 }
+
+/** Whether the server took no offence at the case, only at the step that its status would make there. */
+export const isStepRefused = ({ status, body }: RequestResult): boolean =>
+  status === 409 && /transition/i.test(body?.message ?? '')
 
 const STATUS_ORDER: readonly CaseStatus[] = ['OPEN', 'IN_PROGRESS', 'DISPOSITIONED', 'CLOSED']
 

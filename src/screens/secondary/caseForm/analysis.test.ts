@@ -124,6 +124,22 @@ describe("an officer's declaration", () => {
     vi.useRealTimers()
   })
 
+  it('takes nothing away when the engine fails over it', async () => {
+    const form = openForm('bleeding', 'headache')
+    enterTemperature(form.state, 39)
+    await form.saveStep3AndAnalyse()
+    const found = form.state.currentResult
+    const disposition = { ...form.state.disposition }
+    expect(disposition.risk_level).toBe('CRITICAL')
+    vi.spyOn(DISEASES, 'getEnhancedScoreResult').mockImplementation(() => {
+      throw new Error('A record is damaged')
+    })
+    form.state.officerOverride.addedDiseases = ['cholera']
+    form.rerunAnalysisWithOfficerDiseases()
+    expect(form.state.currentResult).toBe(found)
+    expect(form.state.disposition).toEqual(disposition)
+  })
+
   it('drops what the engine refuses in the end', async () => {
     const form = openForm('bleeding', 'headache')
     await form.saveStep3AndAnalyse()

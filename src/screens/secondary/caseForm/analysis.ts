@@ -35,6 +35,9 @@ function feelResult({ ihr_risk, clinical_validation }: EnhancedScoreResult): voi
   else if (ihr_risk.risk_level === 'HIGH' || clinical_validation.needs_emergency_triage) hapticWarning()
 }
 
+/** The stand-in for a result. Where there is a real one already, that one stays. */
+const isMissing = ({ global_flags }: EnhancedScoreResult) => global_flags.includes('ANALYSIS_ERROR')
+
 /** What the engine found, as the conclusions of the case. */
 function conclude(state: CaseFormState, result: EnhancedScoreResult): void {
   const { disposition, officerOverride } = state
@@ -82,6 +85,7 @@ function weighDeclarations(state: CaseFormState): void {
     officer_declared_suspicion: first,
     officer_override: true,
   })
+  if (isMissing(result)) return
   const rejected = result.officer_override_rejected
   if (rejected) {
     log('warn', 'the declaration was refused', rejected.reason)
@@ -156,9 +160,10 @@ export function createAnalysis(
     const { syndrome_classification } = state.disposition
     const isAssessed = Object.values(state.symptoms).some(({ is_present }) => is_present !== null)
     if (!syndrome_classification || !isAssessed) return
-    const result = holdResult(analyseTraveller(analysisSources(state)))
-    state.currentResult = result
-    state.algorithmResult = result
+    const result = analyseTraveller(analysisSources(state))
+    if (isMissing(result)) return
+    state.currentResult = holdResult(result)
+    state.algorithmResult = state.currentResult
     if (state.officerOverride.addedDiseases.length) weighDeclarations(state)
     followRisk(state)
   }

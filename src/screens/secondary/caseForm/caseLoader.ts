@@ -73,7 +73,7 @@ function prefill(state: CaseFormState, screening: KnownScreening): void {
     profile.journey_start_country_code = nationality
   const { temperature_value, temperature_unit } = screening as Pick<SecondaryCase, 'temperature_value'> &
     Pick<SecondaryCase, 'temperature_unit'>
-  if (temperature_value == null || !Number.isFinite(Number(temperature_value))) return
+  if (!Number(temperature_value)) return
   vitals.temperature_value = Number(temperature_value)
   if (temperature_unit) vitals.temperature_unit = temperature_unit === 'F' ? 'F' : 'C'
 }
@@ -141,7 +141,7 @@ async function resume(state: CaseFormState, record: SecondaryCase): Promise<void
     state.furthestStep = 4
     return
   }
-  state.furthestStep = record.symptoms_summary ? 3 : 2
+  if (record.case_status === 'IN_PROGRESS') state.furthestStep = record.symptoms_summary ? 3 : 2
   if (record.form_draft) applyDraft(state, record.form_draft as Partial<FormDraft>)
 }
 

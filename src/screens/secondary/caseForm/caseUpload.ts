@@ -29,6 +29,8 @@ async function takeOver(state: CaseFormState, caseUuid: string, { record, outcom
   if (referral && isOpen()) state.notification = referral
 }
 
+const SENDING = 'Sending…'
+
 /** The form's own uploads, one after every save. They never fail their caller. */
 export function createCaseUpload(state: CaseFormState) {
   let runs = 0
@@ -43,11 +45,7 @@ export function createCaseUpload(state: CaseFormState) {
       codes: 'checked',
       refusedAs: 'FAILED',
       onStep(step) {
-        tell(
-          step === 'header'
-            ? { phase1: null, phase1Msg: 'Sending…' }
-            : { phase2: null, phase2Msg: 'Sending…' },
-        )
+        tell(step === 'header' ? { phase1: null, phase1Msg: SENDING } : { phase2: null, phase2Msg: SENDING })
       },
     })
     tell(uploadReport(transmission))
@@ -76,6 +74,9 @@ export function createCaseUpload(state: CaseFormState) {
       else await run(caseUuid, userId, force)
     } catch (error) {
       status.error = messageOf(error)
+      // Nothing went out: the case is never sent without one of its lists.
+      if (status.phase2Msg === SENDING)
+        Object.assign(status, { phase2: 'fail', phase2Msg: `IDB child read failed: ${status.error}` })
     } finally {
       runs -= 1
       status.running = runs > 0

@@ -1,5 +1,5 @@
 import type { RequestResult } from '@/core/http'
-import type { CaseOutcome, CaseTransmission } from '@/sync/caseTransmission'
+import { isStepRefused, type CaseOutcome, type CaseTransmission } from '@/sync/caseTransmission'
 import type { CaseSyncState } from './caseFormState'
 
 /** What the administrators' panel says of an upload. */
@@ -9,7 +9,8 @@ const asJson = (value: unknown): string => JSON.stringify(value ?? {})
 function failureText({ failure, status, body }: RequestResult, why: string, unknown: string): string {
   if (failure === 'timeout') return 'Timed out'
   if (failure) return `Network: ${why}`
-  if (body?.success === true) return why
+  if (body?.success === true)
+    return (body.data as { id?: unknown } | null)?.id ? why : 'Server returned success=true but no id in data'
   const details = body?.error ? ` | ${asJson(body.error)}` : ''
   return `HTTP ${status}: ${body?.message || unknown}${details}`
 }
@@ -58,8 +59,11 @@ function caseReport({ requests, outcome }: CaseTransmission): Partial<CaseSyncSt
             : `Reconciled to server state=${outcome.status}`,
         phase2Resp,
       }
-    default:
-      return { phase2: 'fail', phase2Msg: failureText(result, whyOf(outcome), 'Unknown'), phase2Resp }
+    default: {
+      const text = failureText(result, whyOf(outcome), 'Unknown')
+      const phase2Msg = isStepRefused(result) ? `409 transition conflict — reconcile failed: ${text}` : text
+      return { phase2: 'fail', phase2Msg, phase2Resp }
+    }
   }
 }
 
