@@ -1,6 +1,7 @@
 import { deployment } from '@/core/deployment'
 import { isNextOfKinPhone } from '@/records/phoneNumbers'
 import type { ProfileFaults, ProfileField, ProfileForm } from './profileForm'
+import { isBirthYear } from './travellerAge'
 
 type Rule = readonly [field: ProfileField, isMissing: (profile: ProfileForm) => boolean, message: string]
 
@@ -24,7 +25,7 @@ const IDENTITY: readonly Rule[] = [
   [
     'traveler_age_or_dob',
     ({ traveler_age_years, _birth_year, traveler_dob }) =>
-      !traveler_age_years && !_birth_year && !traveler_dob,
+      !traveler_age_years && !isBirthYear(_birth_year) && !traveler_dob,
     'Age or date of birth is required.',
   ],
   [

@@ -1,4 +1,6 @@
 import { describe, expect, it } from 'vitest'
+import { validateIdentity } from './profileChecks'
+import { emptyProfile } from './profileForm'
 import {
   afterAge,
   afterBirthYear,
@@ -54,6 +56,12 @@ describe('a year of birth', () => {
 
   it.each([1899, 2027])('%s changes nothing', (year) => {
     expect(afterBirthYear(held({ _birth_year: year }), TODAY)).toEqual({ fields: {} })
+  })
+
+  it.each([19, 1899, 9999])('%s does not answer for the age: nothing of it would be stored', (year) => {
+    expect(validateIdentity({ ...emptyProfile(), _birth_year: year })).toContain(
+      'Age or date of birth is required.',
+    )
   })
 })
 

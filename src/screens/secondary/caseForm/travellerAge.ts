@@ -60,10 +60,14 @@ export function afterAge(held: AgeFields, now = new Date()): AgeChange {
   }
 }
 
+/** Whether somebody alive can be born in that year; half-typed years are not. */
+export const isBirthYear = (year: number | null, now = new Date()): year is number =>
+  year !== null && year >= FIRST_BIRTH_YEAR && year <= now.getFullYear()
+
 /** After a year of birth was entered. */
 export function afterBirthYear(held: AgeFields, now = new Date()): AgeChange {
   const year = wholeNumber(held._birth_year)
-  if (year === null || year < FIRST_BIRTH_YEAR || year > now.getFullYear()) return NO_CHANGE
+  if (!isBirthYear(year, now)) return NO_CHANGE
   const born = yearOf(held.traveler_dob) === year ? held.traveler_dob! : newYear(year)
   const months = monthsBetween(born, now) ?? (now.getFullYear() - year) * 12
   const isInfant = months < 12
