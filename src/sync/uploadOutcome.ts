@@ -52,7 +52,7 @@ export function uploadOutcome(
   if (client_uuid && sent.client_uuid && client_uuid !== sent.client_uuid)
     return unheard('The server answered about another record')
   const named = id || addressedId
-  return named ? { kind: 'stored', id: named } : unheard('The server did not give the record a number')
+  return named ? { kind: 'stored', id: named } : unheard('No server id')
 }
 
 type Answered = Pick<RequestResult, 'status'>
