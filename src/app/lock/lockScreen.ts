@@ -17,7 +17,7 @@ const BIOMETRIC_AFTER_MS = 350
 export type UnlockWay = 'biometric' | 'pin' | 'pin-setup'
 
 const PROMPTS = {
-  setup: "Choose a 4 to 10-digit PIN. You'll use it to unlock the app.",
+  setup: "Choose a 6-digit PIN. You'll use it to unlock the app.",
   verify: 'Use your PIN or biometric to unlock.',
 }
 
@@ -102,7 +102,7 @@ export function useLockScreen(
       void hapticError()
       clearEntry()
       screen.error = "PINs didn't match — start again."
-      screen.prompt = 'Choose a 4 to 10-digit PIN.'
+      screen.prompt = 'Choose a 6-digit PIN.'
       return
     }
     if (await enrollPin(digits)) return finish('pin-setup')
