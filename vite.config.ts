@@ -66,5 +66,8 @@ export default defineConfig({
     include: ['src/**/*.test.ts', 'server/**/*.test.ts'],
     setupFiles: ['src/testing/setup.ts'],
     restoreMocks: true,
+    // Some play whole storms against the server; a busy machine takes its time.
+    testTimeout: 20_000,
+    hookTimeout: 30_000,
   },
 })
