@@ -1,7 +1,7 @@
 import { expect, test, type Page } from '@playwright/test'
 import { openAs } from './support'
 
-/** A weekly report saved on this device; only the sync centre sends it. */
+/** A weekly report, stored without telling the page. */
 async function saveReport(page: Page): Promise<void> {
   await page.waitForFunction(() => '__POE_CENTRAL_DB__' in globalThis)
   await page.evaluate(async () => {
@@ -29,10 +29,13 @@ test('a report waits in the sync centre while the server is down, and is sent fr
   context,
 }) => {
   await openAs(page, 'poe_data_officer')
+  // Else it would go out by itself before anybody looks.
+  const closeServer = () =>
+    page.route('**/api/aggregated', (route) =>
+      route.fulfill({ status: 503, json: { success: false, message: 'Closed for maintenance' } }),
+    )
+  await closeServer()
   await saveReport(page)
-  await page.route('**/api/aggregated', (route) =>
-    route.fulfill({ status: 503, json: { success: false, message: 'Closed for maintenance' } }),
-  )
   await page.goto('/sync')
   const syncNow = page.getByRole('button', { name: 'Sync Now' })
   await expect(page.getByText('1 records queued')).toBeVisible()
@@ -52,6 +55,7 @@ test('a report waits in the sync centre while the server is down, and is sent fr
   await expect(syncNow).toBeDisabled()
 
   // Another tab may have stored something without a word.
+  await closeServer()
   await saveReport(page)
   await page.getByRole('button', { name: 'Refresh' }).click()
   await expect(page.getByText('1 records queued')).toBeVisible()
