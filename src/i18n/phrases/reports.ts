@@ -34,6 +34,7 @@ export const reports: Phrases = {
   Closed: { fr: 'Clôturé', pt: 'Encerrado', zh: '已结案' },
   Open: { fr: 'Ouvert', pt: 'Aberto', zh: '未结案' },
   'In progress': { fr: 'En cours', pt: 'Em curso', zh: '进行中' },
+  'High Risk Level': { fr: 'Niveau de risque élevé', pt: 'Nível de risco alto', zh: '高风险等级' },
   'Risk distribution': { fr: 'Répartition des risques', pt: 'Distribuição do risco', zh: '风险分布' },
   'Final disposition': { fr: 'Décision finale', pt: 'Disposição final', zh: '最终处置' },
   'Recent screenings': { fr: 'Dépistages récents', pt: 'Triagens recentes', zh: '近期筛查' },
