@@ -74,6 +74,7 @@ export function syncSentence(
     return `${pending.toLocaleString('en')} pending · ${queued.toLocaleString('en')} server-rejected`
   if (queued) return `${records(queued)} rejected — tap ⚠ Repair All`
   if (pending) return `${records(pending)} pending upload`
+  if (total === 1) return `1 user uploaded · ${syncedPercent}% synced`
   return total
     ? `All ${total.toLocaleString('en')} users uploaded · ${syncedPercent}% synced`
     : 'No users in this scope'
