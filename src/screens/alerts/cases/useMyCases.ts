@@ -35,6 +35,8 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
   const fromServer = shallowRef<AlertView[]>([])
   const cached = shallowRef<AlertView[]>([])
   const isLoading = ref(false)
+  /** Whether the server has answered the latest question: without it an empty list says nothing. */
+  const isAnswered = ref(false)
   const acknowledging = ref<number | null>(null)
   /** The alert whose closing is being prepared, and the one that is being closed. */
   const preparing = ref<number | null>(null)
@@ -58,13 +60,14 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
     const uid = Number(readSignedInUser().id)
     if (!uid) return
     cached.value = listCachedCaseFiles().flatMap(({ alert }) => alert ?? [])
-    if (!online.value) return
+    if (!online.value) return void (isAnswered.value = false)
     const asked = ++lastAsked
     isLoading.value = true
     const { ok, body } = await alertApiRequest('GET', `/alerts?per_page=${MOST_SHOWN}`, { uid })
     if (asked !== lastAsked) return
     isLoading.value = false
-    if (ok && body?.success === true) fromServer.value = listOf(body.data as AlertAnswer)
+    isAnswered.value = ok && body?.success === true
+    if (isAnswered.value) fromServer.value = listOf(body!.data as AlertAnswer)
   }
 
   /** Asked for by the officer: from now on the list knows best. */
@@ -135,6 +138,7 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
   return {
     alerts,
     isLoading: readonly(isLoading),
+    isAnswered: readonly(isAnswered),
     acknowledging: readonly(acknowledging),
     preparing: readonly(preparing),
     closing,

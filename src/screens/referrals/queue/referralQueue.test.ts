@@ -180,6 +180,15 @@ describe('the queue and the server', () => {
     })
   })
 
+  it('tells a queue without travellers from one that the server did not send', async () => {
+    server.controls!.disturb({ path: '/referral-queue', status: 500, times: 1 })
+    const queue = openQueue()
+    await queue.loadReferralQueue()
+    expect(queue.state).toMatchObject({ rows: [], unheard: true })
+    await queue.pullNow()
+    expect(queue.state).toMatchObject({ rows: [], unheard: false })
+  })
+
   it('shows who waits before hundreds of old emergencies', async () => {
     const old = Array.from({ length: 250 }, () =>
       referral({ status: 'CLOSED', priority: 'CRITICAL', poe_code: officer.poe_code }),

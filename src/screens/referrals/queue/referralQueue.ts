@@ -46,6 +46,8 @@ export function createReferralQueue(isOnline: () => boolean) {
     moreLocal: true,
     moreOnServer: true,
     serverTotal: 0,
+    /** The server was asked for the queue and did not answer: an empty list says nothing. */
+    unheard: false,
   })
   /** Off the list while their cancellation is asked for. */
   const cancelling = new Set<string>()
@@ -127,6 +129,7 @@ export function createReferralQueue(isOnline: () => boolean) {
     const pull = await pullPages(isOnline)
     nextServerPage = pull.answered + 1
     state.moreOnServer = nextServerPage <= pull.pages
+    state.unheard = isOnline() && !pull.answered
     if (pull.answered) state.serverTotal = pull.total
     return pull
   }
@@ -207,6 +210,7 @@ export function createReferralQueue(isOnline: () => boolean) {
     state.pulling = true
     try {
       const pull = await pullPages(isOnline, usableCursor())
+      if (pull.answered) state.unheard = false
       await takeOver(pull.items)
       advanceQueueCursor(pull)
       await finished.reconcileStaleNotifications()
