@@ -82,3 +82,34 @@ it('shows the newest list, however late an older answer comes', async () => {
   expect(store.contacts.value).toEqual([])
   expect(store.isLoading.value).toBe(false)
 })
+
+it('shows what the server did although its answer was lost, and adds nobody twice', async () => {
+  signedIn = SUPERVISOR
+  const store = useContacts()
+  await store.loadContacts()
+  const loseAnswer = (method: string) =>
+    server.controls!.disturb({ path: '/poe-contacts', method, drop: 'after' })
+  const form = {
+    ...emptyContactForm(),
+    country_code: 'QL',
+    district_code: 'Orvane City',
+    poe_code: 'QL-ORVANECI-001',
+    full_name: 'Rosa Lind',
+    phone: '123',
+  }
+  loseAnswer('POST')
+  expect(await store.saveContact(form)).toEqual({ done: false, message: 'Save failed' })
+  loseAnswer('PATCH')
+  form.phone = '456'
+  expect((await store.saveContact(form)).done).toBe(false)
+  form.phone = '789'
+  expect((await store.saveContact(form)).done).toBe(true)
+  expect(store.contacts.value).toMatchObject([{ full_name: 'Rosa Lind', phone: '789' }])
+
+  loseAnswer('PATCH')
+  await store.setContactActive(store.contacts.value[0]!, false)
+  await vi.waitFor(() => expect(store.contacts.value).toMatchObject([{ is_active: 0 }]))
+  loseAnswer('DELETE')
+  await store.deleteContact(store.contacts.value[0]!)
+  await vi.waitFor(() => expect(store.contacts.value).toEqual([]))
+})

@@ -30,6 +30,9 @@ export interface Outcome {
   field?: keyof ContactForm
 }
 
+/** Tells a person among the contacts; new ones carry no name of their own. */
+const IDENTITY = ['poe_code', 'level', 'full_name', 'phone', 'email'] as const
+
 const record = (value: unknown): Record<string, unknown> =>
   value !== null && typeof value === 'object' ? (value as Record<string, unknown>) : {}
 
@@ -73,16 +76,42 @@ export function useContacts() {
     return null
   }
 
+  /** What the server has done all the same, or somebody else before, shows in its list. */
+  function failed(message: string): Outcome {
+    void loadContacts()
+    return { done: false, message }
+  }
+
+  /** A new contact that was sent without an answer, and who was listed before. */
+  let unanswered: { form: ContactForm; body: ReturnType<typeof contactBody>; listed: Set<number> } | null =
+    null
+
+  /** Has the server stored it after all, the form goes on as a change of it. False when nobody can tell. */
+  async function findUnanswered(form: ContactForm): Promise<boolean> {
+    if (unanswered?.form !== form) return true
+    const { body, listed } = unanswered
+    if (await loadContacts()) return false
+    const isIt = (contact: ListedContact) =>
+      !listed.has(contact.id) && IDENTITY.every((name) => (contact[name] || '') === (body[name] || ''))
+    form.id = contacts.value.find(isIt)?.id ?? null
+    unanswered = null
+    return true
+  }
+
   async function saveContact(form: ContactForm): Promise<Outcome> {
     const user = readSignedInUser()
     const fault = firstFault(form, user)
     if (fault) return { done: false, ...fault }
+    if (!(await findUnanswered(form))) return { done: false, message: 'Save failed' }
+    const body = contactBody(form, user.id)
+    const listed = new Set(contacts.value.map(({ id }) => id))
     const answer = await userApiRequest(form.id ? `/poe-contacts/${form.id}` : '/poe-contacts', {
       method: form.id ? 'PATCH' : 'POST',
-      body: contactBody(form, user.id),
+      body,
     })
     const failure = userApiFailure(answer, 'Save failed')
-    if (failure) return { done: false, message: failure }
+    if (failure && !form.id && !answer?.body) unanswered = { form, body, listed }
+    if (failure) return failed(failure)
     await loadContacts()
     return { done: true, message: 'Saved' }
   }
@@ -93,7 +122,7 @@ export function useContacts() {
       body: { is_active: active },
     })
     const failure = userApiFailure(answer, 'Toggle failed')
-    if (failure) return { done: false, message: failure }
+    if (failure) return failed(failure)
     contacts.value = contacts.value.map((each) =>
       each.id === id ? { ...each, is_active: active ? 1 : 0 } : each,
     )
@@ -103,7 +132,7 @@ export function useContacts() {
   async function deleteContact({ id }: ListedContact): Promise<Outcome> {
     const answer = await userApiRequest(`/poe-contacts/${id}`, { method: 'DELETE', body: {} })
     const failure = userApiFailure(answer, 'Delete failed')
-    if (failure) return { done: false, message: failure }
+    if (failure) return failed(failure)
     contacts.value = contacts.value.filter((each) => each.id !== id)
     figures.value = { ...figures.value, total: Math.max(0, figures.value.total - 1) }
     return { done: true, message: 'Contact removed from alert routing.' }
