@@ -52,6 +52,7 @@ it('stores a case, its lists, its referral and its alert together or not at all'
     lists: { symptoms: Array.from({ length: 300 }, (_, at) => ({ ...symptom, client_uuid: `s${at}` })) },
   })
   expect(transactions).toHaveBeenCalledTimes(1)
+  expect(transactions.mock.lastCall).toContainEqual({ durability: 'strict' })
   expect(await dbGetByIndex('secondary_symptoms', 'secondary_screening_id', held.client_uuid)).toHaveLength(
     300,
   )

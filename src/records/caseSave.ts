@@ -99,7 +99,7 @@ export async function saveCase(save: CaseSave): Promise<SavedCase> {
     ...(referral ? [STORES.NOTIFICATIONS] : []),
     ...(alert ? [STORES.ALERTS] : []),
   ]
-  return inTransaction(stores, 'The case was not saved', async (transaction) => {
+  const store = async (transaction: WriteTransaction): Promise<SavedCase> => {
     const stored = await transaction.get(CASES, held.client_uuid)
     if (stored && isFinished(stored)) return { isSaved: false, record: stored, referral: null, alert: null }
     const updated_at = nowTimestamp()
@@ -120,7 +120,8 @@ export async function saveCase(save: CaseSave): Promise<SavedCase> {
       referral: referral ? await changeReferral(transaction, referral, updated_at) : null,
       alert: isFirstAlert ? alert! : null,
     }
-  })
+  }
+  return inTransaction(stores, 'The case was not saved', store, 'strict')
 }
 
 export interface OpenedCase {
