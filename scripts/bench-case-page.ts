@@ -5,7 +5,7 @@ import { STORES } from '@/db/schema'
 import { asServerCopy } from '@/db/serverCopy'
 import { newUuid } from '@/core/ids'
 import { captureScreening } from '@/records/primaryScreening'
-import { createCaseForm, type CaseForm } from '@/screens/secondary/caseForm/createCaseForm'
+import { createCaseForm, type CaseForm } from '@/screens/secondary/form/createCaseForm'
 
 const STORED = 5000
 const ROUNDS = 15

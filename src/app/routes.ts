@@ -42,13 +42,13 @@ export const ROUTES: readonly RouteRecordRaw[] = [
     component: () => import('@/screens/referrals/queue/NotificationsCenter.vue'),
   }),
   named('/secondary-screening/records', 'SecondaryRecords', {
-    component: () => import('@/screens/secondary-records/SecondaryRecords.vue'),
+    component: () => import('@/screens/secondary/register/SecondaryRecords.vue'),
   }),
   named('/contact-tracing/:secondaryUuid?', 'ContactTracingCapture', {
     component: () => import('@/screens/referrals/contacts/ContactTracingCapture.vue'),
   }),
   named('/secondary-screening/:notificationId', 'SecondaryScreening', {
-    component: () => import('@/screens/secondary/caseForm/SecondaryScreening.vue'),
+    component: () => import('@/screens/secondary/form/SecondaryScreening.vue'),
     props: true,
   }),
   named('/alerts/matrix', 'AlertMatrix', {

@@ -1,0 +1,144 @@
+import { newUuid } from '@/core/ids'
+import type { CaseExposure, CaseSuspectedDisease } from '@/db/recordTypes'
+import {
+  diseaseSyndrome,
+  displayDiseaseName,
+  isVhfFamily,
+  lookupDiseaseName,
+} from '@/intelligence/diseaseNames'
+import type { DiagnosisCandidate, EnhancedScoreResult } from '@/intelligence/engine/types'
+import { normaliseSyndromeCode } from '@/records/caseSyndromes'
+import type { EngineInputSources } from '@/records/engineInputs'
+import type { CaseFormState } from '../caseFormState'
+
+/** What follows for the case from the disease engine's result. Nothing here is chosen by hand. */
+
+export const analysisSources = (state: CaseFormState): EngineInputSources => ({
+  symptoms: Object.values(state.symptoms),
+  exposures: Object.values(state.exposures),
+  countries: state.travelCountries,
+  vitals: state.vitals,
+  clinicalContext: state.clinicalContext,
+})
+
+export const presentSymptoms = (state: CaseFormState): string[] =>
+  Object.values(state.symptoms)
+    .filter(({ is_present }) => is_present === 1)
+    .map(({ symptom_code }) => symptom_code)
+
+/** The answers as rows of the case. A question without one has no row. */
+export const exposureRows = (state: CaseFormState): CaseExposure[] =>
+  Object.values(state.exposures)
+    .filter(({ exposure_code, response }) => exposure_code && response)
+    .map(({ exposure_code, response, details }) => ({
+      client_uuid: newUuid(),
+      secondary_screening_id: state.caseUuid ?? '',
+      exposure_code,
+      response,
+      details: details || null,
+      sync_status: 'UNSYNCED',
+    }))
+
+/** Read from top to bottom where a result names neither a disease nor a syndrome. */
+const SYNDROMES_OF_SIGNS: readonly (readonly [syndrome: string, signs: readonly string[]])[] = [
+  [
+    'ACUTE_HAEMORRHAGIC_FEVER',
+    ['bleeding', 'bleeding_gums_or_nose', 'petechial_or_purpuric_rash', 'bloody_diarrhea'],
+  ],
+  ['ACUTE_JAUNDICE_SYNDROME', ['jaundice', 'dark_urine']],
+  ['RASH_ILLNESS_FEVER', ['rash_maculopapular', 'rash_face_first', 'rash_vesicular_pustular']],
+  ['ACUTE_FLACCID_PARALYSIS', ['paralysis_acute_flaccid']],
+  ['MENINGITIS_ENCEPHALITIS', ['stiff_neck', 'altered_consciousness']],
+  ['ACUTE_NEUROLOGICAL_SYNDROME', ['hydrophobia']],
+  ['ACUTE_WATERY_DIARRHOEA', ['watery_diarrhea', 'rice_water_diarrhea']],
+  ['SEVERE_ACUTE_RESPIRATORY_INFECTION', ['difficulty_breathing', 'shortness_of_breath']],
+  ['ACUTE_RESPIRATORY_SYNDROME', ['cough', 'coryza', 'sore_throat']],
+]
+
+export function automaticSyndrome(result: EnhancedScoreResult, present: readonly string[]): string {
+  const bySigns = SYNDROMES_OF_SIGNS.find(([, signs]) => signs.some((sign) => present.includes(sign)))
+  return (
+    diseaseSyndrome(result.top_diagnoses[0]?.disease_id) ||
+    normaliseSyndromeCode(result.syndrome?.syndrome) ||
+    bySigns?.[0] ||
+    'ACUTE_FEBRILE_ILLNESS'
+  )
+}
+
+/** The risk follows the result that is shown, and a declared haemorrhagic fever is always critical. */
+export function followRisk({ currentResult, officerOverride, disposition }: CaseFormState): void {
+  if (!currentResult) return
+  const isCritical =
+    currentResult.officer_override_accepted && officerOverride.addedDiseases.some(isVhfFamily)
+  const risk = isCritical ? 'CRITICAL' : currentResult.ihr_risk?.risk_level
+  if (risk) disposition.risk_level = risk
+}
+
+const rowOf = (
+  state: CaseFormState,
+  fields: Omit<CaseSuspectedDisease, 'client_uuid' | 'secondary_screening_id' | 'sync_status'>,
+) => ({
+  client_uuid: newUuid(),
+  secondary_screening_id: state.caseUuid ?? '',
+  ...fields,
+  sync_status: 'UNSYNCED' as const,
+})
+
+/** The engine's ranking as rows of the case. */
+export const rankedDiseases = (state: CaseFormState, candidates: readonly DiagnosisCandidate[]) =>
+  candidates.map((candidate, index) =>
+    rowOf(state, {
+      disease_code: candidate.disease_id,
+      display_name: candidate.name || lookupDiseaseName(candidate.disease_id),
+      rank_order: index + 1,
+      confidence: candidate.probability_like_percent ?? null,
+      confidence_band: candidate.confidence_band ?? null,
+      final_score: candidate.final_score ?? null,
+      ihr_category: candidate.ihr_category ?? null,
+      reasoning: candidate.matched_hallmarks?.slice(0, 3).join(', ') || null,
+    }),
+  )
+
+/** The engine's first three, once the officer's declarations are gone. */
+export const restoredDiseases = (state: CaseFormState, { top_diagnoses }: EnhancedScoreResult) =>
+  rankedDiseases(state, top_diagnoses.slice(0, 3)).map(
+    ({ confidence_band: _band, final_score: _score, ihr_category: _category, ...row }) => row,
+  )
+
+/** The officer's declarations as rows of the case, with the engine's figures where it ranked them too. */
+export const declaredDiseases = (state: CaseFormState, candidates: readonly DiagnosisCandidate[]) =>
+  state.officerOverride.addedDiseases.slice(0, 3).map((id, index) => {
+    const ranked = candidates.find(({ disease_id }) => disease_id === id)
+    return rowOf(state, {
+      disease_code: id,
+      display_name: lookupDiseaseName(id),
+      rank_order: index + 1,
+      confidence: ranked?.probability_like_percent ?? null,
+      confidence_band: ranked?.confidence_band ?? 'OFFICER',
+      final_score: ranked?.final_score ?? null,
+      ihr_category: ranked?.ihr_category ?? null,
+      reasoning: 'OFFICER_CLINICAL_OVERRIDE',
+    })
+  })
+
+/** A dispositioned case names three diseases, whatever was found. */
+export function threeSuspected(state: CaseFormState): CaseSuspectedDisease[] {
+  const rows = state.suspectedDiseases.slice(0, 3)
+  while (rows.length < 3)
+    rows.push(
+      rowOf(state, {
+        disease_code: 'no_specific_suspicion',
+        rank_order: rows.length + 1,
+        confidence: null,
+        reasoning: 'Auto-padded — engine + officer override produced fewer than 3 hypotheses.',
+      }),
+    )
+  return rows.map((row, index) => ({ ...row, rank_order: index + 1 }))
+}
+
+/** "Suspected" and the first three names that the engine gave. */
+export function suspicion(result: EnhancedScoreResult | null): string {
+  const candidates = result?.top_diagnoses.slice(0, 3) ?? []
+  const names = candidates.flatMap(({ disease_id: id }) => (id ? [displayDiseaseName(id)] : []))
+  return names.length ? `Suspected ${names.join(' / ')}` : 'Suspected illness — under review'
+}

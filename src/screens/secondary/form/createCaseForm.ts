@@ -1,0 +1,96 @@
+import { computed, reactive } from 'vue'
+import type { DiagnosisCandidate } from '@/intelligence/engine/types'
+import { isFinished } from '@/records/caseOutcome'
+import { keepFormDraft } from '@/records/caseSave'
+import { createAnalysis } from './analysis/analysis'
+import { diseaseDetailOf } from './analysis/diseaseDetail'
+import { createOfficerOverride } from './analysis/officerOverride'
+import type { CaseFormHost } from './caseFormHost'
+import { emptyCaseForm, type CaseFormState } from './caseFormState'
+import { createDisposition } from './disposition/disposition'
+import { isActionDone, isDispositionReady, toggleAction } from './disposition/dispositionRules'
+import { recommendedActions } from './disposition/recommendedActions'
+import { ruleBasedAlert } from './disposition/ruleBasedAlert'
+import { createAdminTaps } from './integrity/adminTaps'
+import { validateIdentity, validateJourney } from './profile/profileChecks'
+import type { ProfileForm } from './profile/profileForm'
+import { createCaseLoader } from './record/caseLoader'
+import { createCaseUpload } from './record/caseUpload'
+import { keepDraftName, takeDraft } from './record/formDraft'
+import { createStepSaves } from './record/stepSaves'
+import { enterTemperature, tapSymptom } from './symptoms/symptomRows'
+
+/** The case form without a screen: what it holds, and everything that its controls do. */
+export function createCaseForm(host: CaseFormHost) {
+  const state: CaseFormState = reactive(emptyCaseForm())
+
+  const syncCaseToServer = createCaseUpload(state)
+  const startUpload = () => void syncCaseToServer()
+  const saves = createStepSaves(state, host, startUpload)
+  const analysis = createAnalysis(state, saves, startUpload, host.tell)
+  const override = createOfficerOverride(state, analysis.rerunAnalysisWithOfficerDiseases)
+  const { openCase } = saves
+
+  /** Keeps what was typed and not saved. To be called when the page is left or hidden. */
+  async function keepDraft(): Promise<void> {
+    const { profile, caseUuid, caseRecord, viewOnly, routeUuid } = state
+    if (viewOnly || !routeUuid || (caseRecord && isFinished(caseRecord))) return
+    const { traveler_full_name, traveler_gender, traveler_age_years } = profile
+    if (traveler_full_name) keepDraftName(state)
+    if (!caseUuid || !caseRecord) return
+    await keepFormDraft(caseUuid, {
+      form_draft: takeDraft(state),
+      ...(traveler_full_name && {
+        traveler_full_name,
+        traveler_gender: traveler_gender || caseRecord.traveler_gender,
+        traveler_age_years: traveler_age_years ?? caseRecord.traveler_age_years,
+      }),
+    }).catch(() => {})
+  }
+
+  return {
+    state,
+
+    // Loading and leaving
+    /** Prepares the form for a referral. Called for one that it already holds, it does nothing. */
+    _doInitPage: createCaseLoader(state, { openCase, analyseAgain: analysis.analyseAgain }),
+    keepDraft,
+
+    // Profile
+    validateIdentity: (profile: ProfileForm = state.profile) => validateIdentity(profile),
+    validateJourney: (profile: ProfileForm = state.profile) => validateJourney(profile),
+    profileMissingFields: computed(() => [
+      ...validateIdentity(state.profile),
+      ...validateJourney(state.profile),
+    ]),
+    saveStep1AndNext: saves.saveStep1AndNext,
+
+    // Symptoms
+    /** Not assessed, present, absent, and round again. The analysis no longer holds then. */
+    tapSymptom: (code: string) => tapSymptom(state, code),
+    /** The temperature as typed; the fever marks follow it. */
+    enterTemperature: (value: number | string | null) => enterTemperature(state, value),
+    saveStep2AndNext: saves.saveStep2AndNext,
+
+    // Analysis
+    ...analysis,
+    ...override,
+    openDiseaseDetail(candidate: DiagnosisCandidate | null): void {
+      if (candidate) state.diseaseDetail = diseaseDetailOf(candidate)
+    },
+
+    // Disposition
+    recommendedActions: computed(() => recommendedActions(state)),
+    ruleBasedAlert: computed(() => ruleBasedAlert(state)),
+    isActionDone: (code: string) => isActionDone(state, code),
+    toggleAction: (code: string) => toggleAction(state, code),
+    isDispositionReady: computed(() => isDispositionReady(state)),
+    dispositionCase: createDisposition(state, host, saves, syncCaseToServer),
+
+    // Upload
+    syncCaseToServer,
+    countAdminTap: createAdminTaps(state),
+  }
+}
+
+export type CaseForm = ReturnType<typeof createCaseForm>

@@ -1,0 +1,95 @@
+import { messageOf } from '@/core/errors'
+import { nowTimestamp } from '@/core/recordTime'
+import type { CaseAlert } from '@/db/recordTypes'
+import { hapticError } from '@/plugins/haptics'
+import { pushAlert } from '@/sync/stores/alerts'
+import { isOnline } from '@/sync/triggers'
+import { exposureRows, threeSuspected } from '../analysis/analysisRules'
+import type { CaseFormHost } from '../caseFormHost'
+import type { CaseFormState } from '../caseFormState'
+import { notifyNewAlert } from '../notices'
+import { validateIdentity } from '../profile/profileChecks'
+import { profileToCase, temperatureToCase } from '../profile/profileFields'
+import { activeOfficer } from '../record/officer'
+import type { StepSaves } from '../record/stepSaves'
+import { buildSymptomRecords } from '../symptoms/symptomRows'
+import { isDispositionReady } from './dispositionRules'
+import { buildCaseAlert } from './ruleBasedAlert'
+
+const LONGEST_NOTES = 5000
+
+/** The officer's notes, with the reason for disagreeing with the verdict where one was asked for. */
+function notesOf({ disposition, officerOverride }: CaseFormState): string | null {
+  const { overrideNonCase, overrideNote } = officerOverride
+  const reason = overrideNonCase && overrideNote.trim()
+  const notes = [disposition.officer_notes, reason && `Override of the non-case verdict: ${reason}`]
+  return notes.filter(Boolean).join('\n\n').slice(0, LONGEST_NOTES) || null
+}
+
+export function createDisposition(
+  state: CaseFormState,
+  { tell, leaveFor }: CaseFormHost,
+  { save, whileBusy }: Pick<StepSaves, 'save' | 'whileBusy'>,
+  syncCaseToServer: () => Promise<void>,
+) {
+  /** The case first: the server takes an alert only on a case that it knows. */
+  async function upload(alert: CaseAlert | null): Promise<void> {
+    await syncCaseToServer()
+    if (alert && isOnline()) await pushAlert(alert)
+  }
+
+  /** Everything that the form shows is stored, whether its steps were saved again or not. */
+  async function finish(): Promise<void> {
+    const now = nowTimestamp()
+    const { notification, disposition } = state
+    const saved = await save({
+      fields: {
+        ...profileToCase(state),
+        ...temperatureToCase(state),
+        syndrome_classification: disposition.syndrome_classification,
+        risk_level: disposition.risk_level || null,
+        final_disposition: disposition.final_disposition,
+        officer_notes: notesOf(state),
+        followup_required: 1,
+        followup_assigned_level: 'DISTRICT',
+        case_status: 'DISPOSITIONED',
+        dispositioned_at: now,
+        closed_at: null,
+        form_draft: null,
+      },
+      lists: {
+        travel_countries: state.travelCountries.filter(({ country_code }) => country_code),
+        symptoms: buildSymptomRecords(state),
+        exposures: exposureRows(state),
+        actions: state.actions.filter(({ is_done }) => is_done === 1),
+        suspected_diseases: threeSuspected(state),
+      },
+      referral: notification && { held: notification, fields: { status: 'CLOSED', closed_at: now } },
+      alert: buildCaseAlert(state, activeOfficer() ?? {}),
+    })
+    if (!saved) return
+    if (saved.alert) notifyNewAlert(saved.alert)
+    void upload(saved.alert).catch((error: unknown) =>
+      console.warn('[SecondaryScreening] the upload after the disposition failed', messageOf(error)),
+    )
+    globalThis.__SYNC_NOW__?.('after-disposition')
+    leaveFor('/NotificationsCenter')
+  }
+
+  return function dispositionCase(): Promise<void> {
+    return whileBusy(async () => {
+      if (validateIdentity(state.profile).length) {
+        hapticError()
+        state.currentStep = 1
+        return
+      }
+      if (!isDispositionReady(state)) return
+      try {
+        await finish()
+      } catch (error) {
+        console.error('[SecondaryScreening] the disposition was not saved', messageOf(error))
+        tell('Failed to save disposition. Please try again.')
+      }
+    })
+  }
+}

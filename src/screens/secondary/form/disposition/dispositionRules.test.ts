@@ -1,0 +1,146 @@
+import { describe, expect, it, vi } from 'vitest'
+import type { CaseSuspectedDisease, RiskLevel } from '@/db/recordTypes'
+import type { EnhancedScoreResult } from '@/intelligence/engine/types'
+import { emptyCaseForm, type CaseFormState } from '../caseFormState'
+import { isDispositionReady, toggleAction } from './dispositionRules'
+import { recommendedActions } from './recommendedActions'
+import { buildCaseAlert, ruleBasedAlert } from './ruleBasedAlert'
+
+interface Evidence {
+  risk?: RiskLevel
+  syndrome?: string
+  /** The engine's leading disease; without one the engine found none, with null there was no analysis. */
+  leading?: string | null
+  suspected?: string
+  ihr?: Partial<EnhancedScoreResult['ihr_risk']>
+}
+
+function formWith({ risk, syndrome = '', leading, suspected, ihr }: Evidence): CaseFormState {
+  const state = emptyCaseForm()
+  if (risk) state.disposition.risk_level = risk
+  state.disposition.syndrome_classification = syndrome
+  if (leading !== null)
+    state.currentResult = {
+      top_diagnoses: leading ? [{ disease_id: leading }] : [],
+      ihr_risk: ihr ?? {},
+    } as unknown as EnhancedScoreResult
+  if (suspected) state.suspectedDiseases = [{ disease_code: suspected } as CaseSuspectedDisease]
+  return state
+}
+
+describe('what is recommended', () => {
+  const shortOf = (evidence: Evidence) =>
+    recommendedActions(formWith(evidence)).map(({ code, urgency }) => `${code} ${urgency}`)
+
+  it.each<[string, Evidence, string[]]>([
+    [
+      'cholera',
+      { leading: 'cholera', risk: 'HIGH' },
+      [
+        'REFERRAL_HEALTH_FACILITY now',
+        'SPECIMEN_COLLECTION now',
+        'CASE_INVESTIGATION now',
+        'IHR_NOTIFICATION_INITIATED now',
+      ],
+    ],
+    [
+      'a disease that the protocols call by a short name',
+      { leading: 'malaria_severe', risk: 'MEDIUM' },
+      ['SPECIMEN_COLLECTION routine', 'REFERRAL_HEALTH_FACILITY routine'],
+    ],
+    [
+      'a syndrome without a disease that has a protocol',
+      { leading: 'rubella', syndrome: 'RASH_FEVER', risk: 'HIGH' },
+      [
+        'ISOLATION_PRECAUTIONS now',
+        'CASE_INVESTIGATION 24h',
+        'SPECIMEN_COLLECTION 24h',
+        'CONTACT_TRACING_INITIATED 24h',
+        'IHR_NOTIFICATION_INITIATED 24h',
+      ],
+    ],
+    [
+      'nothing known but a critical risk',
+      { risk: 'CRITICAL' },
+      [
+        'ISOLATION_PRECAUTIONS now',
+        'IHR_NOTIFICATION_INITIATED now',
+        'REFERRAL_HEALTH_FACILITY now',
+        'CASE_INVESTIGATION now',
+      ],
+    ],
+    ['nothing at all', { risk: 'LOW' }, ['NO_ACTION_REQUIRED routine']],
+    ['a moderate risk without a cause', { risk: 'MEDIUM' }, []],
+    ['no analysis', { leading: null, risk: 'CRITICAL' }, []],
+  ])('for %s', (_name, evidence, expected) => {
+    expect(shortOf(evidence)).toEqual(expected)
+  })
+})
+
+describe('the alert', () => {
+  it.each<[string, Evidence, string | null]>([
+    [
+      'that the engine demands',
+      {
+        leading: 'cchf',
+        risk: 'CRITICAL',
+        ihr: { ihr_alert_required: true, triggered_rules: ['VHF_1'], routing_level: 'NATIONAL' },
+      },
+      'VHF_1 → NATIONAL',
+    ],
+    [
+      'that the engine demands without a rule',
+      { risk: 'HIGH', ihr: { ihr_alert_required: true, triggered_rules: [] } },
+      'CASE_HIGH → PHEOC',
+    ],
+    ['of a critical case', { risk: 'CRITICAL', suspected: 'measles' }, 'CRITICAL_RISK_CASE → PHEOC'],
+    [
+      'of a priority disease',
+      { risk: 'HIGH', suspected: 'cholera', syndrome: 'ACUTE_WATERY_DIARRHOEA' },
+      'PRIORITY1_CHOLERA → PHEOC',
+    ],
+    [
+      'of a haemorrhagic fever',
+      { risk: 'HIGH', suspected: 'ebola_virus_disease', syndrome: 'ACUTE_HAEMORRHAGIC_FEVER' },
+      'HIGH_RISK_ACUTE_HAEMORRHAGIC_FEVER → NATIONAL',
+    ],
+    ['of any other high risk', { risk: 'HIGH' }, 'HIGH_RISK_CASE → DISTRICT'],
+    ['is not raised for a moderate risk', { risk: 'MEDIUM', suspected: 'cholera' }, null],
+    ['is not raised without a risk', { leading: null }, null],
+  ])('%s', (_name, evidence, expected) => {
+    const decision = ruleBasedAlert(formWith(evidence))
+    expect(decision && `${decision.alertCode} → ${decision.routedTo}`).toBe(expected)
+  })
+
+  it('names what the engine suspects, and carries the notes', () => {
+    vi.spyOn(console, 'log').mockImplementation(() => {})
+    const state = formWith({ leading: 'lassa_fever', risk: 'CRITICAL' })
+    state.currentResult!.top_diagnoses.push(
+      { disease_id: 'cchf' } as never,
+      { disease_id: 'cholera' } as never,
+    )
+    state.disposition.officer_notes = 'Seen by the nurse.'
+    expect(buildCaseAlert(state, { id: 6 })).toMatchObject({
+      alert_title: 'Suspected Viral Haemorrhagic Fever (VHF) / Viral Haemorrhagic Fever (VHF) / Cholera',
+      alert_details: 'Seen by the nurse.',
+      created_by_user_id: 6,
+      status: 'OPEN',
+    })
+    expect(buildCaseAlert(formWith({ risk: 'LOW' }), { id: 6 })).toBeNull()
+  })
+})
+
+it('can be saved once a grave case is isolated or referred, with notes', () => {
+  const state = formWith({ risk: 'HIGH', syndrome: 'ACUTE_FEBRILE_ILLNESS' })
+  Object.assign(state.disposition, { final_disposition: 'QUARANTINED', officer_notes: 'Calm.' })
+  toggleAction(state, 'CASE_INVESTIGATION')
+  expect(isDispositionReady(state)).toBe(false)
+  toggleAction(state, 'REFERRAL_HEALTH_FACILITY')
+  expect(isDispositionReady(state)).toBe(true)
+  toggleAction(state, 'REFERRAL_HEALTH_FACILITY')
+  expect(isDispositionReady(state)).toBe(false)
+  state.disposition.risk_level = 'MEDIUM'
+  expect(isDispositionReady(state)).toBe(true)
+  state.disposition.officer_notes = ''
+  expect(isDispositionReady(state)).toBe(false)
+})

@@ -1,0 +1,65 @@
+import { readJson, removeKey, writeJson } from '@/core/storage'
+import { plainCopy } from '@/db/operations'
+import type { CaseFormState } from '../caseFormState'
+
+/** What officers typed and did not save, kept with the case until it is finished. */
+
+/** Groups of fields: what a draft of an older build lacks keeps its value. */
+const GROUPS = ['profile', 'vitals', 'otherSymptom', 'officerOverride', 'disposition'] as const
+const VALUES = [
+  'otherPurpose',
+  'airlineChoice',
+  'infantMode',
+  'destinationAutoFilled',
+  'travelCountries',
+  'exposures',
+  'suspectedDiseases',
+  'actions',
+  'furthestStep',
+] as const
+const KEPT = [...GROUPS, ...VALUES]
+
+export type FormDraft = Pick<CaseFormState, (typeof KEPT)[number] | 'symptoms'>
+
+export function takeDraft(state: CaseFormState): FormDraft {
+  const kept = Object.fromEntries(KEPT.map((name) => [name, state[name]])) as unknown as FormDraft
+  const assessed = Object.entries(state.symptoms).filter(([, { is_present }]) => is_present !== null)
+  return plainCopy({ ...kept, symptoms: Object.fromEntries(assessed) })
+}
+
+/** Lays a draft over a form that shows the case as it is stored. */
+export function applyDraft(state: CaseFormState, draft: Partial<FormDraft>): void {
+  for (const name of GROUPS) Object.assign(state[name], draft[name])
+  for (const name of VALUES) if (name in draft) Object.assign(state, { [name]: draft[name] })
+  for (const row of Object.values(state.symptoms)) row.is_present = null
+  Object.assign(state.symptoms, draft.symptoms)
+}
+
+interface DraftName {
+  traveler_full_name?: string
+  traveler_gender?: string
+  traveler_age_years?: number | null
+}
+
+const nameKey = (referralUuid: string) => `ss_draft_name_${referralUuid}`
+
+/** Until a case is open, the name is all that is kept, and only while this tab lives. */
+export function keepDraftName({ routeUuid, profile }: CaseFormState): void {
+  const { traveler_full_name, traveler_gender, traveler_age_years } = profile
+  writeJson(
+    nameKey(routeUuid),
+    { traveler_full_name, traveler_gender, traveler_age_years: traveler_age_years ?? null },
+    'tab',
+  )
+}
+
+export function applyDraftName({ routeUuid, profile }: CaseFormState): void {
+  const draft = readJson<DraftName>(nameKey(routeUuid), 'tab')
+  if (draft === null || typeof draft !== 'object') return
+  const { traveler_full_name, traveler_gender, traveler_age_years } = draft
+  if (traveler_full_name) profile.traveler_full_name = traveler_full_name
+  if (traveler_gender) profile.traveler_gender = traveler_gender
+  if (traveler_age_years != null) profile.traveler_age_years = traveler_age_years
+}
+
+export const forgetDraftName = (referralUuid: string): boolean => removeKey(nameKey(referralUuid), 'tab')

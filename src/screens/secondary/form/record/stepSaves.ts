@@ -1,0 +1,168 @@
+import { messageOf } from '@/core/errors'
+import { makeRecordEnvelope } from '@/db/envelope'
+import type { SecondaryCase } from '@/db/recordTypes'
+import { openCaseOn, saveCase, type CaseSave, type SavedCase } from '@/records/caseSave'
+import type { CaseFormHost } from '../caseFormHost'
+import type { CaseFormState, StepNumber } from '../caseFormState'
+import { defaultDestinationDistrict } from '../profile/destination'
+import { profileFaults } from '../profile/profileChecks'
+import { profileToCase, temperatureToCase } from '../profile/profileFields'
+import { ensureSymptomRows, buildSymptomRecords } from '../symptoms/symptomRows'
+import { holdCase } from './caseUpload'
+import { forgetDraftName, takeDraft } from './formDraft'
+import { activeOfficer, SESSION_EXPIRED } from './officer'
+
+const NOT_SAVED = 'Could not save. Please try again.'
+
+const log = (level: 'log' | 'warn' | 'error', message: string, detail: unknown = '') =>
+  console[level](`[SecondaryScreening] ${message}`, detail)
+
+export function goToStep(state: CaseFormState, step: StepNumber): void {
+  state.currentStep = step
+  if (state.furthestStep < step) state.furthestStep = step
+}
+
+type CaseChanges = Pick<CaseSave, 'fields' | 'lists' | 'referral' | 'alert'>
+
+export interface StepSaves {
+  /** Opens a case on the held referral. False when the referral had one: that one is held then. */
+  openCase: () => Promise<boolean>
+  saveStep1AndNext: () => Promise<void>
+  saveStep2AndNext: () => Promise<void>
+  /** Stores changes of the open case. Null when another case was opened, or this one finished, meanwhile. */
+  save: (changes: CaseChanges) => Promise<SavedCase | null>
+  /** Runs a save by itself, for an officer who is still signed in. */
+  whileBusy: (work: () => Promise<void>) => Promise<void>
+}
+
+/** What the form writes before the disposition. The device comes first; the server hears of it afterwards. */
+export function createStepSaves(
+  state: CaseFormState,
+  { tell }: Pick<CaseFormHost, 'tell'>,
+  startUpload: () => void,
+): StepSaves {
+  let openCaseLock = false
+
+  async function openCase(): Promise<boolean> {
+    if (openCaseLock) {
+      log('warn', 'openCase() called while openCaseLock=true — skipping (duplicate concurrent call)')
+      return false
+    }
+    openCaseLock = true
+    try {
+      const user = activeOfficer()
+      if (!user) throw new Error('No auth')
+      const { notification, primaryScreening, routeUuid } = state
+      if (!notification) throw new Error('The loader must hold the referral before a case can be opened')
+      const record = makeRecordEnvelope(user, {})
+      const now = record.created_at
+      const opened = await openCaseOn(
+        {
+          held: notification,
+          fields: { status: 'IN_PROGRESS', opened_at: now, assigned_user_id: user.id ?? null },
+        },
+        {
+          ...record,
+          primary_screening_id: notification.primary_screening_id,
+          notification_id: routeUuid,
+          opened_by_user_id: user.id ?? null,
+          case_status: 'IN_PROGRESS',
+          traveler_gender: primaryScreening?.gender ?? 'UNKNOWN',
+          opened_at: now,
+          opened_timezone: Intl.DateTimeFormat().resolvedOptions().timeZone || null,
+          dispositioned_at: null,
+          closed_at: null,
+        },
+      )
+      // Another referral may have been opened meanwhile; the case is stored and waits for its own.
+      if (state.routeUuid !== routeUuid) return true
+      holdCase(state, opened.record)
+      state.notification = opened.referral
+      forgetDraftName(routeUuid)
+      ensureSymptomRows(state)
+      defaultDestinationDistrict(state)
+      startUpload()
+      return opened.isNew
+    } catch (error) {
+      log('error', 'openCase() FAILED', messageOf(error))
+      throw error
+    } finally {
+      openCaseLock = false
+    }
+  }
+
+  async function save(changes: CaseChanges): Promise<SavedCase | null> {
+    if (!state.caseRecord) await openCase()
+    const held = state.caseRecord
+    if (!held) throw new Error('No case is open')
+    const saved = await saveCase({ held, ...changes })
+    if (state.caseUuid !== held.client_uuid) return null
+    holdCase(state, saved.record)
+    if (saved.referral) state.notification = saved.referral
+    if (saved.isSaved) return saved
+    // Finished elsewhere: that is what the form shows now, and nothing was written over it.
+    state.viewOnly = true
+    return null
+  }
+
+  /** The fields of a step, and everything else that the form holds as a draft. */
+  const stepFields = (fields: Partial<SecondaryCase>): Partial<SecondaryCase> => ({
+    ...fields,
+    case_status: 'IN_PROGRESS',
+    form_draft: takeDraft(state),
+  })
+
+  async function whileBusy(work: () => Promise<void>): Promise<void> {
+    if (!activeOfficer()) {
+      tell(SESSION_EXPIRED)
+      return
+    }
+    if (state.busy) return
+    state.busy = true
+    try {
+      await work()
+    } finally {
+      state.busy = false
+    }
+  }
+
+  function noteProfileErrors(): boolean {
+    state.profileErrors = profileFaults(state.profile)
+    return Object.keys(state.profileErrors).length > 0
+  }
+
+  const saveStep1AndNext = () =>
+    whileBusy(async () => {
+      if (noteProfileErrors()) return
+      try {
+        const saved = await save({
+          fields: stepFields(profileToCase(state)),
+          lists: { travel_countries: state.travelCountries.filter(({ country_code }) => country_code) },
+        })
+        if (!saved) return
+        goToStep(state, 2)
+        startUpload()
+      } catch (error) {
+        log('error', 'saveStep1AndNext failed', messageOf(error))
+        tell(NOT_SAVED)
+      }
+    })
+
+  const saveStep2AndNext = () =>
+    whileBusy(async () => {
+      try {
+        const saved = await save({
+          fields: stepFields(temperatureToCase(state)),
+          lists: { symptoms: buildSymptomRecords(state) },
+        })
+        if (!saved) return
+        startUpload()
+      } catch (error) {
+        // The marks stay in the form, and its disposition writes them again.
+        log('warn', 'saveStep2AndNext could not write', messageOf(error))
+      }
+      goToStep(state, 3)
+    })
+
+  return { openCase, saveStep1AndNext, saveStep2AndNext, save, whileBusy }
+}
