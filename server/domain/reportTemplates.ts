@@ -22,10 +22,12 @@ export interface StoredColumn extends Row, TemplateColumn {
 export const templatesOf = (database: Database) => database.table<StoredTemplate>('aggregated_templates')
 const columnTable = (database: Database) => database.table<StoredColumn>('aggregated_template_columns')
 
+/** The questions of a template in the order in which they are asked. */
 export const columnsOf = (database: Database, templateId: number): StoredColumn[] =>
   columnTable(database)
     .where('template_id', templateId)
     .filter(({ deleted_at }) => !deleted_at)
+    .sort((one, other) => one.display_order - other.display_order)
 
 export function heldColumn(database: Database, id: number): StoredColumn | undefined {
   const column = columnTable(database).get(id)

@@ -38,9 +38,10 @@ export function createTable<T extends Row>(name: string) {
       return rows.size
     },
 
-    /** The rows whose field holds this value, oldest first. */
+    /** The rows whose field holds this value, oldest first, however often they were changed since. */
     where(field: Field<T>, value: unknown): T[] {
-      return [...(indexOn(field).get(value) ?? [])].map((id) => rows.get(id)!)
+      const ids = [...(indexOn(field).get(value) ?? [])]
+      return ids.sort((a, b) => a - b).map((id) => rows.get(id)!)
     },
 
     /** All rows, the highest value first. Do not change the list. */
@@ -62,6 +63,7 @@ export function createTable<T extends Row>(name: string) {
     apply(row: T): void {
       const previous = rows.get(row.id)
       for (const [field, index] of indexes) {
+        if (previous && previous[field] === row[field]) continue
         if (previous) index.get(previous[field])?.delete(row.id)
         addTo(index, row[field], row.id)
       }
