@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ReferralPriority, ReferralStatus, ScopeCodes } from '@/db/recordTypes'
+import { temperatureFlagFor, toCelsius } from '@/records/temperature'
 import { accountsOf } from '../accounts'
 import type { Database } from '../store/database'
 import type { Change, Row } from '../store/table'
@@ -18,7 +19,6 @@ import {
   type ReceivedRecord,
 } from './fields'
 import { codesOf } from './scope'
-import { celsius, referralPriority } from './temperature'
 
 const SCREENING_FIELDS = {
   reference_data_version: text,
@@ -73,8 +73,15 @@ export interface ServerReferral extends Row, ScopeCodes {
 export const screeningsOf = (database: Database) => database.table<ServerScreening>('screenings')
 export const referralsOf = (database: Database) => database.table<ServerReferral>('referrals')
 
-export const screeningCelsius = (screening: ServerScreening) =>
-  celsius(screening.temperature_value, screening.temperature_unit)
+export function screeningCelsius(screening: ServerScreening): number | null {
+  const degrees = toCelsius(screening.temperature_value, screening.temperature_unit)
+  return degrees === null ? null : Math.round(degrees * 100) / 100
+}
+
+function referralPriority(screening: ServerScreening): ReferralPriority {
+  const flag = temperatureFlagFor(screeningCelsius(screening))
+  return flag === 'CRITICAL' || flag === 'HIGH' ? flag : 'NORMAL'
+}
 
 export const referralOf = (database: Database, screening: ServerScreening): ServerReferral | undefined =>
   referralsOf(database).where('screening_id', screening.id)[0]
@@ -87,7 +94,7 @@ function newReferral(database: Database, screening: ServerScreening): ServerRefe
     screening_id: screening.id,
     ...codesOf(screening),
     status: 'OPEN',
-    priority: referralPriority(screeningCelsius(screening)),
+    priority: referralPriority(screening),
     reason_code: 'PRIMARY_SYMPTOMS_DETECTED',
     reason_text: null,
     assigned_role_key: 'POE_SECONDARY',

@@ -1,9 +1,9 @@
+import { FEVER_C } from '@/records/temperature'
 import { accepted } from '../answers'
 import { alertsOf } from '../domain/alerts'
 import { casesOf } from '../domain/cases'
 import { forReader, type Sees } from '../domain/scope'
 import { referralsOf, screeningCelsius, screeningsOf } from '../domain/screenings'
-import { isFever } from '../domain/temperature'
 import type { Resource } from '../resource'
 import type { Database } from '../store/database'
 import { mondayBefore } from '../times'
@@ -54,7 +54,7 @@ function summary(database: Database, sees: Sees) {
     screening_today: {
       total: now.today.length,
       symptomatic: now.today.filter(({ symptoms_present }) => symptoms_present).length,
-      fever: now.today.filter((screening) => isFever(screeningCelsius(screening))).length,
+      fever: now.today.filter((screening) => (screeningCelsius(screening) ?? 0) >= FEVER_C).length,
       referrals: now.today.filter(({ id }) => referralsOf(database).where('screening_id', id).length).length,
       vs_yesterday: now.today.length - now.yesterday.length,
     },

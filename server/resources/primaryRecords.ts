@@ -1,3 +1,4 @@
+import { temperatureFlagFor } from '@/records/temperature'
 import { accountsOf } from '../accounts'
 import { accepted, bodyOf, invalid, refused } from '../answers'
 import { alertsOf } from '../domain/alerts'
@@ -13,7 +14,6 @@ import {
   voidScreening,
   type ServerScreening,
 } from '../domain/screenings'
-import { temperatureFlag } from '../domain/temperature'
 import type { Resource } from '../resource'
 import type { Database } from '../store/database'
 import { dailySeries, percentOf, screeningFigures } from './figures'
@@ -31,7 +31,7 @@ export function screeningItem(database: Database, screening: ServerScreening) {
     ...screening,
     idempotency_key: screening.client_uuid,
     temperature_c: degrees,
-    temperature_flag: temperatureFlag(degrees),
+    temperature_flag: temperatureFlagFor(degrees),
     symptoms_present: screening.symptoms_present === 1,
     referral_created: referral !== undefined,
     screener_name: officer?.full_name ?? null,

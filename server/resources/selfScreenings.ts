@@ -1,7 +1,8 @@
 import type { Context } from 'hono'
+import { declaredCelsius, isDeclaredFever } from '@/records/temperature'
 import { accountsOf, type Account } from '../accounts'
 import { accepted, bodyOf, invalid, refused } from '../answers'
-import { number, text } from '../domain/fields'
+import { text } from '../domain/fields'
 import { pageOf } from '../domain/pages'
 import { codesOf, forReader, scopeOf } from '../domain/scope'
 import { screeningsOf, storeScreening } from '../domain/screenings'
@@ -51,11 +52,9 @@ function filterOf({ risk, pass_status, flagged_only, suspected_only, q = '' }: R
   }
 }
 
-const degreesIn = (temperature: string | null | undefined) => number(temperature?.replace(/[^\d.]/g, ''))
-
 const isUnwell = ({ declared }: ServerSelfScreening): boolean =>
   Boolean(declared.feels_unwell || declared.is_flagged || declared.symptoms?.length) ||
-  (degreesIn(declared.temperature) ?? 0) >= 38
+  isDeclaredFever(declared.temperature)
 
 /** The officer and the self-screening that a decision is about, as far as the one may see the other. */
 function decisionOn(database: Database, c: Context) {
@@ -71,7 +70,12 @@ const usedBy = (officer: Account) => ({
   used_by_name: officer.full_name,
 })
 
-const screeningBody = (row: ServerSelfScreening, officer: Account, isReferred: boolean) => ({
+const screeningBody = (
+  row: ServerSelfScreening,
+  officer: Account,
+  isReferred: boolean,
+  degrees = declaredCelsius(row.declared.temperature),
+) => ({
   ...codesOf(row),
   client_uuid: row.screening_uuid,
   captured_by_user_id: officer.id,
@@ -80,8 +84,8 @@ const screeningBody = (row: ServerSelfScreening, officer: Account, isReferred: b
   traveler_full_name: row.declared.full_name,
   traveler_age_years: row.declared.age_years,
   gender: row.declared.sex?.toUpperCase() ?? 'UNKNOWN',
-  temperature_value: degreesIn(row.declared.temperature),
-  temperature_unit: row.declared.temperature ? 'C' : null,
+  temperature_value: degrees,
+  temperature_unit: degrees === null ? null : 'C',
   symptoms_present: isReferred ? 1 : 0,
 })
 

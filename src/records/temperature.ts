@@ -13,6 +13,27 @@ export function toCelsius(value: unknown, unit?: unknown): number | null {
     : degrees
 }
 
+/** What a living person can have; a reading beyond it is a slip. */
+export const LOWEST_BODY_C = 25
+export const HIGHEST_BODY_C = 45
+const isOfABody = (celsius: number) => celsius >= LOWEST_BODY_C && celsius <= HIGHEST_BODY_C
+
+/**
+ * The degrees Celsius that a traveller declared in his own words: "36,8 C", "100.4 F", "38". No number is a body's
+ * temperature on both scales, so the unit need not be there; null when none is one.
+ */
+export function declaredCelsius(text: unknown): number | null {
+  for (const [number] of String(text ?? '').matchAll(/\d+(?:[.,]\d+)?/g)) {
+    const degrees = Number(number.replace(',', '.'))
+    const celsius = [degrees, toCelsius(degrees, 'F')!].find(isOfABody)
+    if (celsius !== undefined) return Math.round(celsius * 10) / 10
+  }
+  return null
+}
+
+const DECLARED_FEVER_C = 38
+export const isDeclaredFever = (text: unknown): boolean => (declaredCelsius(text) ?? 0) >= DECLARED_FEVER_C
+
 export type TemperatureFlag = 'CRITICAL' | 'HIGH' | 'LOW' | 'NORMAL'
 
 /** What a temperature in °C says, for records that carry no flag of their own. */

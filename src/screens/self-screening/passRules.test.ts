@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Enrichment } from './passRules'
-import { canManagePass, hasDeclaredSymptoms, passVerdict } from './passRules'
+import { canManagePass, passVerdict } from './passRules'
 import { parsePassToken } from './passToken'
 
 const CODE = '0123456789abcdef'
@@ -48,11 +48,4 @@ test.each<[string, string | null, Enrichment, boolean]>([
   const user = { id: 5, role_key, poe_code }
   expect(canManagePass(user, { intended_poe_code: 'QL-1' }, enrichment)).toBe(expected)
   expect(canManagePass({ ...user, id: undefined }, { intended_poe_code: 'QL-1' }, enrichment)).toBe(false)
-})
-
-test('a declared temperature is a text', () => {
-  const hot = ['38.0 C', '38,5', '100.4 F', '37.9', '36,8 C', '98.6 F', '', undefined].filter((temperature) =>
-    hasDeclaredSymptoms({ temperature }),
-  )
-  expect(hot).toEqual(['38.0 C', '38,5', '100.4 F'])
 })

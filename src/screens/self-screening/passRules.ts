@@ -1,7 +1,7 @@
 import { roleScope } from '@/access/scope'
 import type { SessionRecord } from '@/access/session'
 import type { PassSummary, SelfScreeningRecord } from '@/db/selfScreeningRecord'
-import { toCelsius } from '@/records/temperature'
+import { isDeclaredFever } from '@/records/temperature'
 import type { Tone } from '@/ui/tone'
 
 export interface PassVerdict {
@@ -52,20 +52,8 @@ export const riskTone = (band: unknown): Tone | undefined =>
 export const mayUse = (status: unknown): boolean => upper(status) === 'ISSUED'
 export const mayRevoke = (status: unknown): boolean => ['ISSUED', 'USED'].includes(upper(status))
 
-const FEVER_C = 38
-
-/** As travellers write one: "38.0 C", "38,0", "100.4 F". */
-function declaredDegrees(temperature: unknown): number {
-  const text = String(temperature ?? '').replace(',', '.')
-  const degrees = Number.parseFloat(text.replace(/[^\d.]/g, ''))
-  return toCelsius(degrees, /f/i.test(text) ? 'F' : 'C') ?? 0
-}
-
-export const hasDeclaredFever = ({ temperature }: SelfScreeningRecord): boolean =>
-  declaredDegrees(temperature) >= FEVER_C
-
 export const hasDeclaredSymptoms = (record: SelfScreeningRecord): boolean =>
-  Boolean(record.feels_unwell) || listOf(record.symptoms).length > 0 || hasDeclaredFever(record)
+  Boolean(record.feels_unwell) || listOf(record.symptoms).length > 0 || isDeclaredFever(record.temperature)
 
 /** A list without its empty entries, whatever was sent in its place. */
 export const listOf = <T>(value: readonly T[] | null | undefined): T[] =>

@@ -1,8 +1,9 @@
 import { formatCalendarDate, formatRecordTime } from '@/core/recordTime'
 import type { SelfScreeningRecord, TravelCompanion } from '@/db/selfScreeningRecord'
 import { t } from '@/i18n/displayLanguage'
+import { isDeclaredFever } from '@/records/temperature'
 import type { Fact } from '@/ui/FactList.vue'
-import { hasDeclaredFever, listOf } from '../passRules'
+import { listOf } from '../passRules'
 
 const SHORT_TIME: Intl.DateTimeFormatOptions = {
   day: '2-digit',
@@ -80,7 +81,9 @@ export const declarationFacts = (record: SelfScreeningRecord): Fact[] => [
     tone: record.feels_unwell ? 'critical' : undefined,
   }),
   ...given(
-    fact('Temperature', record.temperature, { tone: hasDeclaredFever(record) ? 'critical' : undefined }),
+    fact('Temperature', record.temperature, {
+      tone: isDeclaredFever(record.temperature) ? 'critical' : undefined,
+    }),
     date('Symptom onset', record.onset),
   ),
 ]

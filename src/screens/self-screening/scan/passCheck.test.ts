@@ -11,7 +11,7 @@ const HERE = 'QL-ORVANECI-001'
 const ELSEWHERE = 'QL-AMBREL-001'
 const OFFICER = { id: 5, role_key: 'POE_PRIMARY', poe_code: HERE, full_name: 'Priya Lorne' }
 const COLLEAGUE = { id: 6, role_key: 'POE_SECONDARY', poe_code: HERE, full_name: 'Samuel Okart' }
-const HEALTHY = { full_name: 'Jonas Berg', sex: 'Male', temperature: '36.6 C' }
+const HEALTHY = { full_name: 'Jonas Berg', sex: 'Male', temperature: '36,8 C' }
 const UNWELL = { ...HEALTHY, feels_unwell: true, risk_band: 'HIGH', is_flagged: true }
 
 const dataDir = mkdtempSync(join(tmpdir(), 'passes-'))
@@ -153,6 +153,8 @@ test('who has just been recorded stays cleared, until the pass is revoked', asyn
   await verify(tokenOf(pass))
   await routeSelfScreening()
   expect(guide.value?.action).toBe('primary')
+  const [screening] = screeningsFor(pass.public_ref)
+  expect(screening).toMatchObject({ temperature_value: 36.8, symptoms_present: 0 })
   await applyPassAction('revoke')
   expect(guide.value).toBeNull()
   expect(held(pass.public_ref).pass_status).toBe('REVOKED')
