@@ -1,11 +1,16 @@
 import { expect, it, vi } from 'vitest'
-import { getPendingCounts, syncEngineState } from '@/sync/engine'
+import { syncEngineState } from '@/sync/engine'
+import { countWaitingWork } from '@/sync/waitingWork'
 import { pendingTotal, refreshSyncIndicator, syncText } from './syncIndicator'
 
-vi.mock('@/sync/engine', () => ({ getPendingCounts: vi.fn(), syncEngineState: vi.fn() }))
+vi.mock('@/sync/engine', () => ({ syncEngineState: vi.fn() }))
+vi.mock('@/sync/waitingWork', async (original) => ({
+  ...(await original<typeof import('@/sync/waitingWork')>()),
+  countWaitingWork: vi.fn(),
+}))
 
 const engine = (state: object) => vi.mocked(syncEngineState).mockReturnValue(state as never)
-const waiting = (...stores: object[]) => vi.mocked(getPendingCounts).mockResolvedValue(stores as never)
+const waiting = (...stores: object[]) => vi.mocked(countWaitingWork).mockResolvedValue(stores as never)
 
 it('counts once after a start without a network, then keeps the total until there is one', async () => {
   engine({ online: false })

@@ -26,15 +26,16 @@ export const syncText = computed(() => TEXTS[state.value]())
 
 export async function refreshSyncIndicator(): Promise<void> {
   try {
-    const { getPendingCounts, syncEngineState } = await import('@/sync/engine')
+    const { syncEngineState } = await import('@/sync/engine')
+    const { countWaitingWork, totalWaiting } = await import('@/sync/waitingWork')
     const engine = syncEngineState()
     if (!engine.online) state.value = 'offline'
     // Offline the last totals stand, but a start without a network has none yet.
-    const stores = await getPendingCounts()
-    noteWaiting(stores.reduce((sum, store) => sum + store.pending, 0))
+    const work = await countWaitingWork()
+    noteWaiting(totalWaiting(work))
     if (engine.online || !counted) {
-      pending.value = stores.reduce((sum, store) => sum + store.pending, 0)
-      stuck.value = stores.reduce((sum, store) => sum + store.stuck4xx, 0)
+      pending.value = totalWaiting(work)
+      stuck.value = work.reduce((sum, kind) => sum + kind.stuck4xx, 0)
       counted = true
     }
     if (!engine.online) return

@@ -1,5 +1,6 @@
 import { APP_CONFIG } from '@/core/appConfig'
 import { messageOf } from '@/core/errors'
+import { startAlertOutboxRetry } from './alerts/alertOutbox'
 import { emitSyncEvent, syncLog } from './events'
 import { runPasses, type FlushStatistics } from './passes'
 import { rearmAll } from './rearm'
@@ -61,6 +62,7 @@ export function kick(reason = 'kick'): void {
 export function startSyncEngine(): void {
   if (started) return
   started = true
+  startAlertOutboxRetry()
   startTriggers((reason) => {
     kick(reason)
     // Reports are sent beside the engine, by what the sync centre sends them with.

@@ -2,7 +2,7 @@ import { isNationalAdmin } from '@/access/roles'
 import type { SessionRecord } from '@/access/session'
 import { shortAge } from '@/core/age'
 import { poeDisplayName } from '@/services/poe/poeNames'
-import type { PendingCount } from '@/sync/pendingCounts'
+import type { WaitingWork } from '@/sync/waitingWork'
 import type { Tone } from '@/ui/tone'
 
 type Counts<Field extends string> = Partial<Record<Field, number | null>>
@@ -106,7 +106,7 @@ export function criticalNotice(
 }
 
 /** How much of what this phone holds has reached the server. Only the phone knows what it has not sent. */
-export function syncHealth(stores: readonly Pick<PendingCount, 'pending' | 'synced'>[]): {
+export function syncHealth(stores: readonly Pick<WaitingWork, 'pending' | 'synced'>[]): {
   percent: number
   tone: Tone
 } {

@@ -5,7 +5,7 @@ import { requestJson } from '@/core/http'
 import { readJson, writeJson } from '@/core/storage'
 import { pollWhileShown } from '@/frames/pollWhileShown'
 import { useOnline } from '@/frames/useOnline'
-import { getPendingCounts, type PendingCount } from '@/sync/pendingCounts'
+import { countWaitingWork, type WaitingWork } from '@/sync/waitingWork'
 import { useWhileShown } from '@/ui/useWhileShown'
 import type { ActivityEvent, HomeSummary, LiveCounters } from './homeFigures'
 
@@ -58,7 +58,7 @@ export function useHomeData() {
     isLoadingEvents: false,
     hasEventsFailed: false,
     /** What waits on this phone; null until it has been counted. */
-    waiting: null as PendingCount[] | null,
+    waiting: null as WaitingWork[] | null,
     isOnline: online.value,
     now: Date.now(),
   })
@@ -114,7 +114,7 @@ export function useHomeData() {
     else home.live = null
   })
 
-  const countWaiting = async () => void (home.waiting = await getPendingCounts())
+  const countWaiting = async () => void (home.waiting = await countWaitingWork())
   let isLoaded = false
   useWhileShown(() => {
     home.user = readSignedInUser()

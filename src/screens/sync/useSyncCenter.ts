@@ -2,6 +2,7 @@ import { computed, ref, shallowRef } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { readAfresh } from '@/db/changes'
 import { useOnline } from '@/frames/useOnline'
+import { flushAll } from '@/sync/engine'
 import type { CenterStoreName } from '@/sync/manual/centerStores'
 import {
   abortedBy,
@@ -14,12 +15,15 @@ import {
   type RunOutcome,
 } from '@/sync/manual/runs'
 import { loadStats, type CenterStatistics, type FailedRecord } from '@/sync/manual/statistics'
+import { countWaitingWork, totalWaiting, type WaitingWork } from '@/sync/waitingWork'
 import { showToast } from './syncToast'
 
 /** What waits on the device, and the runs that an officer starts. One at a time. */
 export function useSyncCenter() {
   const isOnline = useOnline()
   const statistics = shallowRef<CenterStatistics>({ rows: [], failed: [] })
+  /** Of everybody who works with this phone, as the menu and the question before signing out count it. */
+  const waiting = shallowRef<readonly WaitingWork[]>([])
   /** False until the figures have been read for the first time. */
   const isRead = ref(false)
   const isLoading = ref(false)
@@ -38,11 +42,17 @@ export function useSyncCenter() {
       quarantined: sum('quarantined'),
     }
   })
-  const queued = computed(() => totals.value.pending + totals.value.failed)
+  const queued = computed(() => totalWaiting(waiting.value))
+  /** What waits and has no card among the stores. */
+  const besideStores = computed(() => {
+    const shown = new Set<string>(statistics.value.rows.map(({ store }) => store.key))
+    return waiting.value.filter(({ key, pending }) => pending > 0 && !shown.has(key))
+  })
 
   /** Keeps the figures as they are when they can't be read. */
   async function refresh(): Promise<void> {
     statistics.value = (await loadStats()) ?? statistics.value
+    waiting.value = await countWaitingWork()
     isRead.value = true
   }
   async function reload(): Promise<void> {
@@ -82,6 +92,7 @@ export function useSyncCenter() {
     statistics,
     totals,
     queued,
+    besideStores,
     isRead,
     isLoading,
     isBusy,
@@ -98,7 +109,11 @@ export function useSyncCenter() {
 
     async syncEverything(): Promise<void> {
       if (!mayStart('Device is offline.', 'Session expired — please log in again.')) return
-      await run(async (follow) => void (outcome.value = await syncNow(follow)))
+      await run(async (follow) => {
+        outcome.value = await syncNow(follow)
+        // Some records are sent by the engine alone.
+        await flushAll('SyncCenter:sync-now')
+      })
     },
 
     async syncOneStore(key: CenterStoreName): Promise<void> {

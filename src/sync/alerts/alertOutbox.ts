@@ -148,6 +148,9 @@ export interface FlushResult {
   skipped?: 'offline'
 }
 
+/** Everything that was done to alerts here and that no answer has settled yet, on its way or not. */
+export const unsentAlertChanges = (): number => queue.value.length
+
 const waiting = computed(() => queue.value.filter(({ id }) => !underWay.value.has(id)))
 
 /** Nobody has judged it yet: what was done to the alert afterwards has to wait for it. */
@@ -220,7 +223,7 @@ const flushAndArm = () => flushAlertOutbox().then(armRetry, armRetry)
 
 let isRetrying = false
 
-/** From the first screen that works on alerts until the page ends. */
+/** From the start of the application until the page ends. */
 export function startAlertOutboxRetry(): void {
   if (isRetrying) return
   isRetrying = true
