@@ -31,6 +31,8 @@ export interface SyncFields {
   _4xx_streak?: number
   /** The `record_version` that the last accepted upload carried. */
   last_synced_record_version?: number
+  /** The version at which the server holds the record, as far as this device has heard. */
+  server_version?: number
   deleted_at?: RecordTime | null
   deleted_reason?: DeletedReason | null
 }

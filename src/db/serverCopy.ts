@@ -1,5 +1,21 @@
 import { nowTimestamp } from '@/core/recordTime'
+import { getDeviceId } from './device'
 import type { SyncFields } from './recordTypes'
+import { versionOf } from './recordVersion'
+
+/* What the server holds of a record, and what this device does: the one place where that is weighed. */
+
+/**
+ * Whether this device holds something of a record that the server has not got. A record that is marked as
+ * synchronised, but not at which version, was left so by an older build: one that was made here may have been
+ * edited since and goes out again, one from elsewhere is a copy of the server's and never does.
+ */
+export function hasUnsentWork(record: SyncFields & { device_id?: string | null }): boolean {
+  const { sync_status, device_id, last_synced_record_version: sent } = record
+  if (sync_status !== 'SYNCED') return true
+  const isFromElsewhere = Boolean(device_id) && device_id !== getDeviceId()
+  return (sent ?? (isFromElsewhere ? Infinity : 0)) < (record.record_version ?? 0)
+}
 
 /**
  * Marks a copy of what the server holds as synchronised and up to date. Without the second half the
@@ -13,6 +29,54 @@ export function asServerCopy<T extends Partial<SyncFields>>(record: T) {
     synced_at: nowTimestamp(),
     record_version: version,
     last_synced_record_version: version,
+    server_version: version,
+  }
+}
+
+const isSame = (one: unknown, other: unknown): boolean =>
+  one === other ||
+  (typeof one === 'object' && typeof other === 'object' && JSON.stringify(one) === JSON.stringify(other))
+
+/** How the upload stands is this device's own knowledge; the key never changes. */
+const OWN_FIELDS: readonly string[] = [
+  'client_uuid',
+  'sync_status',
+  'synced_at',
+  'sync_attempt_count',
+  'last_sync_attempt_at',
+  'last_sync_error',
+  'sync_retryable',
+  '_4xx_streak',
+  'record_version',
+  'last_synced_record_version',
+  'server_version',
+]
+
+/**
+ * What a stored record becomes when the server answers it. Changes that are still to be sent stay: their upload
+ * settles which state is the last. Otherwise the answer is laid over the record field by field; what it leaves
+ * out (`undefined`) stays. The stored record itself comes back where nothing is to be written.
+ */
+export function takeOver<T extends SyncFields>(stored: T | null | undefined, answer: Partial<T>): T {
+  if (!stored) return asServerCopy(answer) as T
+  if (hasUnsentWork(stored)) return stored
+  const version = Number(answer.record_version) || 0
+  // Asked for before this device's last upload, it tells of an older state.
+  if (version && version < (stored.server_version ?? 0)) return stored
+  const said = Object.entries(answer).filter(
+    ([field, value]) => value !== undefined && !OWN_FIELDS.includes(field),
+  )
+  const isNews = said.some(([field, value]) => !isSame(stored[field as keyof T], value))
+  if (!isNews && (!version || version === stored.server_version)) return stored
+  return {
+    ...asServerCopy({
+      ...stored,
+      ...(Object.fromEntries(said) as Partial<T>),
+      last_sync_error: null,
+      // This device counts its own marks too; going back would let an older form save over this state.
+      record_version: Math.max(versionOf(stored), version),
+    }),
+    server_version: version || stored.server_version,
   }
 }
 

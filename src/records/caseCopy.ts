@@ -1,21 +1,15 @@
 import { newUuid } from '@/core/ids'
 import { inTransaction, plainCopy } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
-import { versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
-import { asServerCopy } from '@/db/serverCopy'
-import { CASE_LIST_NAMES, CASE_LISTS, type CaseListName } from './caseFields'
+import { asServerCopy, hasUnsentWork } from '@/db/serverCopy'
+import { CASE_LIST_NAMES, CASE_LISTS, CASE_ROW_STORES, type CaseListName } from './caseFields'
 
 /** A case as the server answers it: its lists are members, and what it hangs on may lie within. */
 export type ServerCaseCopy = Partial<SecondaryCase> &
   Partial<Record<CaseListName, object[] | null>> & { client_uuid: string }
 
 const isRow = (row: unknown): row is { client_uuid?: string } => row !== null && typeof row === 'object'
-
-/** Whether the device holds changes of this case that the server has not got. */
-const hasUnsentChanges = (stored: SecondaryCase): boolean =>
-  stored.sync_status !== 'SYNCED' ||
-  (stored.last_synced_record_version != null && stored.last_synced_record_version < versionOf(stored))
 
 /**
  * Stores a case that the server answered, with its lists, when it is newer than this device's copy. Changes
@@ -30,14 +24,14 @@ export async function storeCaseCopy(answered: ServerCaseCopy, referralUuid?: str
   } = plainCopy(answered) as ServerCaseCopy & { notification?: unknown; primary_screening?: unknown }
   const lists = CASE_LIST_NAMES.map((name) => [name, (copy[name] ?? []).filter(isRow)] as const)
   for (const name of CASE_LIST_NAMES) delete copy[name]
-  const stores = [STORES.SECONDARY_SCREENINGS, ...Object.values(CASE_LISTS)]
+  const stores = [STORES.SECONDARY_SCREENINGS, ...CASE_ROW_STORES]
   return inTransaction(stores, 'The copy of a case was not stored', async (transaction) => {
     const stored = await transaction.get(STORES.SECONDARY_SCREENINGS, copy.client_uuid)
     const isNewer =
       !stored ||
       stored.is_partial ||
       (Number(copy.record_version) || 0) > (Number(stored.record_version) || 0)
-    if (!isNewer || (stored && hasUnsentChanges(stored))) return false
+    if (!isNewer || (stored && hasUnsentWork(stored))) return false
     // The server names referral and screening by its own numbers; what leads to this device's stays.
     const links = {
       notification_id: referralUuid ?? stored?.notification_id ?? copy.notification_id,

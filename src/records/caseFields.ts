@@ -98,3 +98,5 @@ export const CASE_LISTS = {
 } as const
 export type CaseListName = keyof typeof CASE_LISTS
 export const CASE_LIST_NAMES = Object.keys(CASE_LISTS) as CaseListName[]
+/** The stores whose rows belong to a case. */
+export const CASE_ROW_STORES = Object.values(CASE_LISTS)

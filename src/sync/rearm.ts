@@ -1,10 +1,9 @@
 import { messageOf } from '@/core/errors'
 import { dbKeysByIndex } from '@/db/operations'
 import { STORES, type StoreRecord } from '@/db/schema'
-import { isFinished } from '@/records/caseOutcome'
+import { hasUnsentWork } from '@/db/serverCopy'
 import { emitSyncEvent, syncLog } from './events'
-import { isUpToDate, patchRecord, startedAfresh, type SyncedStore } from './recordState'
-import { isForeignCopy } from './stores/caseState'
+import { patchRecord, startedAfresh, type SyncedStore } from './recordState'
 import { COUNTED_STORES, unsettledRecords } from './unsettled'
 
 /** Changes one record after another; one that is damaged holds up no other. */
@@ -33,13 +32,13 @@ export async function rearmFailedRecords(store: SyncedStore): Promise<void> {
   }
 }
 
-/** Finished cases whose header alone was accepted, or that were edited since, go back into the queue. */
+/** Cases whose header alone was accepted, or that were edited since, go back into the queue. */
 export async function rearmSecondaryHalfSynced(): Promise<void> {
   const store = STORES.SECONDARY_SCREENINGS
   try {
     const { found } = await unsettledRecords(store)
     await patchEach('rearmSecondaryHalfSynced', store, [...found.keys()], (stored) =>
-      stored.sync_status === 'SYNCED' && isFinished(stored) && !isUpToDate(stored) && !isForeignCopy(stored)
+      stored.sync_status === 'SYNCED' && hasUnsentWork(stored)
         ? { ...startedAfresh(stored), sync_status: 'UNSYNCED' }
         : stored,
     )

@@ -5,6 +5,7 @@ import { inTransaction, plainCopy } from '@/db/operations'
 import type { SyncFields } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORE_KEY_PATHS, type StoreRecord } from '@/db/schema'
+import { hasUnsentWork } from '@/db/serverCopy'
 import { emitSyncEvent } from './events'
 import { serverClock, serverNow } from './serverTime'
 
@@ -118,6 +119,7 @@ export async function markSynced<S extends SyncedStore>(
       last_sync_error: null,
       _4xx_streak: 0,
       last_synced_record_version: sentVersion,
+      server_version: sentVersion,
       record_version: versionOf(stored),
       synced_at: now,
       updated_at: now,
@@ -182,8 +184,8 @@ export const startedAfresh = <T extends SyncFields>(stored: T): T => ({
   updated_at: serverNow(),
 })
 
-export const isUpToDate = (record: SyncFields): boolean =>
-  record.sync_status === 'SYNCED' && (record.last_synced_record_version ?? 0) >= (record.record_version ?? 0)
+/** Whether the server has all that this device holds of a record. */
+export const isUpToDate = (record: SyncFields): boolean => !hasUnsentWork(record)
 
 const BACKOFF_LADDER = [1000, 2000, 4000, 8000, 16_000, 32_000, 60_000] as const
 const CLIENT_ERROR_WAIT_MS = 180_000

@@ -3,9 +3,9 @@ import { noteStoreWrites, storeRevision } from '@/db/changes'
 import { dbGetMany, dbKeysByIndex } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES, type StoreRecord } from '@/db/schema'
+import { hasUnsentWork } from '@/db/serverCopy'
 import { syncLog } from './events'
 import { inBackoff, markFailed, type SyncedStore } from './recordState'
-import { needsPhase2 } from './stores/caseState'
 import type { PushOutcome } from './stores/outcome'
 import { isUnderWay } from './turns'
 import { unsettledRecords } from './unsettled'
@@ -52,7 +52,7 @@ export async function* waitingRecords<S extends SyncedStore>(
     if (record.sync_status === 'UNSYNCED') yield record
 }
 
-/** Whatever their status says, cases of which the server does not have everything. */
+/** Whatever their status says, cases that the server has an older state of. */
 export async function* unfinishedCases(): AsyncIterable<SecondaryCase> {
   const store = STORES.SECONDARY_SCREENINGS
   const known = await unsettledRecords(store)
@@ -60,8 +60,8 @@ export async function* unfinishedCases(): AsyncIterable<SecondaryCase> {
   // Written by a tab that ended before it could say so.
   if (unheardOf.length) noteStoreWrites(new Map([[store, unheardOf]]))
   const { found } = unheardOf.length ? await unsettledRecords(store) : known
-  for await (const record of readInTurn(store, [...found.keys()].sort()))
-    if (await needsPhase2(record)) yield record
+  const keys = [...found].filter(([, { isKnownThere }]) => isKnownThere).map(([key]) => key)
+  for await (const record of readInTurn(store, keys.sort())) if (hasUnsentWork(record)) yield record
 }
 
 const inFlight = new Set<string>()

@@ -1,20 +1,26 @@
 import { keepFinding, type Finder, type Findings } from '@/db/findings'
 import type { SyncFields } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
-import { isUpToDate } from './recordState'
+import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
 
 /** What is known of a record that the server does not have as it is stored now. */
 export interface Unsettled {
   withError: boolean
   /** The server refused it, and would refuse it again. */
   refused: boolean
+  /** The server knows the record, in an older state. */
+  isKnownThere: boolean
 }
 
 // What an earlier failure left on a record counts no more once the server has it.
 const unsettledIn = (record: SyncFields): Unsettled | null =>
-  isUpToDate(record)
-    ? null
-    : { withError: Boolean(record.last_sync_error), refused: (record._4xx_streak ?? 0) >= 1 }
+  hasUnsentWork(record)
+    ? {
+        withError: Boolean(record.last_sync_error),
+        refused: (record._4xx_streak ?? 0) >= 1,
+        isKnownThere: serverIdOf(record) !== null,
+      }
+    : null
 
 /** The stores that the pending counts show. */
 export const COUNTED_STORES = [

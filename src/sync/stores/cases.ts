@@ -1,9 +1,8 @@
 import { APP_CONFIG } from '@/core/appConfig'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
-import { serverIdOf } from '@/db/serverCopy'
+import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
 import { transmitCase } from '../caseTransmission'
-import { needsPhase2 } from './caseState'
 import { notSendable, outOfScope, type PushOutcome } from './outcome'
 
 const STORE = STORES.SECONDARY_SCREENINGS
@@ -47,7 +46,7 @@ export async function pushCaseHeader(selected: SecondaryCase): Promise<PushOutco
 
 /** Sends a case that the server has an older state of. */
 export async function pushCaseSync(selected: SecondaryCase): Promise<PushOutcome> {
-  if (!(await needsPhase2(selected))) return { skipped: 'phase2-not-required' }
+  if (!hasUnsentWork(selected)) return { skipped: 'phase2-not-required' }
   const outside = outOfScope(selected)
   if (outside) return outside
   if (!serverIdOf(selected)) return { skipped: 'awaiting-phase1' }

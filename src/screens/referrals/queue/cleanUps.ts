@@ -2,9 +2,10 @@ import { readSignedInUser } from '@/access/session'
 import { isInUserScope } from '@/access/scope'
 import { messageOf } from '@/core/errors'
 import { inTransaction } from '@/db/operations'
-import type { ReferralNotification, SecondaryCase } from '@/db/recordTypes'
-import { nextVersion, versionOf } from '@/db/recordVersion'
+import type { ReferralNotification } from '@/db/recordTypes'
+import { nextVersion } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
+import { hasUnsentWork } from '@/db/serverCopy'
 import { casesOfReferral } from '@/records/casesOfReferral'
 import { hidden, hideCase, restoreCasesOf, restored } from './hiding'
 import { countryOf, deviceScope, sameCountry } from './queueScope'
@@ -94,10 +95,6 @@ export const purgeGhostDuplicates = (): Promise<void> =>
     }))
   })
 
-/** Whether the device holds work on a case that the server has not received. */
-const isUnsent = (held: SecondaryCase): boolean =>
-  held.sync_status !== 'SYNCED' || (held.last_synced_record_version ?? Infinity) < versionOf(held)
-
 /** Everything that the server listed for the officer, and when the asking began. */
 export interface Snapshot {
   items: readonly ReferralItem[]
@@ -124,7 +121,7 @@ export const purgeStaleAgainstServer = ({ items, began }: Snapshot): Promise<voi
       isInUserScope(each, user)
     for (const each of await findReferrals(isGone)) {
       const cases = await casesOfReferral({ client_uuid: each.uuid, id: each.serverId || null })
-      if (cases.some(isUnsent)) continue
+      if (cases.some(hasUnsentWork)) continue
       const [gone] = await changeReferrals([each], isGone, (stored) => hidden(stored, 'STALE'))
       if (!gone) continue
       for (const held of cases) await hideCase(held)

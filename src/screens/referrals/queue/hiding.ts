@@ -1,9 +1,9 @@
 import { inTransaction } from '@/db/operations'
 import type { DeletedReason, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { STORES, type StoreName } from '@/db/schema'
+import { CASE_ROW_STORES } from '@/records/caseFields'
 import { casesOfReferral } from '@/records/casesOfReferral'
 import { serverNow } from '@/sync/serverTime'
-import { CASE_ROW_STORES } from '@/sync/stores/caseState'
 
 /* Records that are not listed any more stay on the device, with the reason. */
 

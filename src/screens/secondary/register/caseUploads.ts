@@ -5,7 +5,7 @@ import { dbGet, dbGetByIndex, inTransaction } from '@/db/operations'
 import type { CaseSample, SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import type { UploadOutcome } from '@/frames/register/useRecordUploads'
-import { CASE_LISTS } from '@/records/caseFields'
+import { CASE_LISTS, CASE_ROW_STORES } from '@/records/caseFields'
 import { transmitCase, type CaseTransmission } from '@/sync/caseTransmission'
 
 const STORE = STORES.SECONDARY_SCREENINGS
@@ -99,7 +99,7 @@ export async function uploadCase(caseUuid: string): Promise<UploadOutcome> {
 
 /** Deletes a case with its lists. */
 export async function deleteCase(caseUuid: string): Promise<void> {
-  const lists = Object.values(CASE_LISTS)
+  const lists = CASE_ROW_STORES
   await inTransaction([STORE, ...lists], 'The case was not deleted', async (transaction) => {
     transaction.delete(STORE, caseUuid)
     for (const list of lists)
