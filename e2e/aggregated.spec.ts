@@ -24,7 +24,11 @@ test('a template designed in the capital is filled at a border post offline, and
   await context.setOffline(true)
   await post.getByRole('button', { name }).click()
   await button(post, 'Next').click()
-  await post.getByLabel('Total screened').fill('12')
+  const screened = post.getByLabel('Total screened')
+  await screened.click()
+  // Some browsers leave the cursor before the 0 that stands there.
+  await screened.evaluate((field: HTMLInputElement) => field.setSelectionRange(0, 0))
+  await screened.pressSequentially('12')
   await button(post, 'Next').click()
   await button(post, 'Next').click()
   await button(post, 'Submit report').dblclick()
@@ -35,12 +39,16 @@ test('a template designed in the capital is filled at a border post offline, and
       async (code) => {
         const { id } = JSON.parse(sessionStorage.getItem('AUTH_DATA')!) as { id: number }
         const answer = await fetch(`/api/aggregated?user_id=${id}`)
-        const { data } = (await answer.json()) as { data: { items: { template_code: string }[] } }
-        return data.items.filter(({ template_code }) => template_code === code)
+        const { data } = (await answer.json()) as {
+          data: { items: { template_code: string; total_screened: number }[] }
+        }
+        return data.items
+          .filter(({ template_code }) => template_code === code)
+          .map(({ total_screened }) => total_screened)
       },
       `${name.toUpperCase().replaceAll(' ', '_')}_V1`,
     )
   expect(await reports()).toEqual([])
   await context.setOffline(false)
-  await expect.poll(async () => (await reports()).length, { timeout: 20_000 }).toBe(1)
+  await expect.poll(reports, { timeout: 20_000 }).toEqual([12])
 })
