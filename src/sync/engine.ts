@@ -4,7 +4,7 @@ import { startAlertOutboxRetry } from './alerts/alertOutbox'
 import { emitSyncEvent, syncLog } from './events'
 import { runPasses, type FlushStatistics } from './passes'
 import { rearmAll } from './rearm'
-import { sendWaitingReports } from './reportUploads'
+import { sendWaitingReports } from './reportTransmission'
 import { lookEverywhere, uploadsInFlight } from './storePass'
 import { isOnline, POLL_MS_HIDDEN, POLL_MS_VISIBLE, startTriggers } from './triggers'
 

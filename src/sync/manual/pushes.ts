@@ -8,7 +8,6 @@ import type { LooseRecord, SyncFields } from '@/db/recordTypes'
 import { nextVersion } from '@/db/recordVersion'
 import { STORES, type StoreRecord } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
-import { buildAggregatedBody } from '@/records/aggregatedBody'
 import { buildAlertBody } from '@/records/alertBody'
 import { buildAlertFollowupBody } from '@/records/alertFollowupBody'
 import { buildPoeContactBody } from '@/records/poeContact'
@@ -16,6 +15,7 @@ import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { serverIdOfCase } from '../caseNumber'
 import { transmitScreening } from '../primaryTransmission'
 import { markFailed, markSynced, patchRecord, type SyncedStore } from '../recordState'
+import { transmitReport } from '../reportTransmission'
 import { serverNow } from '../serverTime'
 import { inTurn } from '../turns'
 import { uploadOutcome, type StoredAnswer, type UploadOutcome } from '../uploadOutcome'
@@ -181,16 +181,10 @@ export const syncFollowup = pushOf(
   },
 )
 
-export const syncAggregated = pushOf(
-  STORES.AGGREGATED_SUBMISSIONS,
-  ['period_start', 'period_end', 'poe_code'],
-  async (sent, user) =>
-    settle(
-      STORES.AGGREGATED_SUBMISSIONS,
-      sent,
-      await post(sent, '/aggregated', buildAggregatedBody(sent, user.id)),
-    ),
-)
+export const syncAggregated: Push = async ({ client_uuid }, user) => {
+  const outcome = await transmitReport(client_uuid, user?.id)
+  return outcome.kind === 'stored' || { error: outcome.why }
+}
 
 export const syncContact = pushOf(
   STORES.POE_NOTIFICATION_CONTACTS,

@@ -2,14 +2,13 @@ import { computed, ref, shallowRef } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
 import { plural } from '@/core/text'
-import type { AggregatedTemplate } from '@/db/aggregatedRecords'
-import { dbPut } from '@/db/operations'
-import type { SyncStatus } from '@/db/recordTypes'
+import type { AggregatedSubmission, AggregatedTemplate } from '@/db/aggregatedRecords'
+import { dbGet, dbPut } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { createForm } from '@/frames/form/createForm'
 import { t } from '@/i18n/displayLanguage'
 import { enabledColumns } from '@/records/reportTemplates'
-import { syncAggregated } from '@/sync/manual/pushes'
+import { transmitReport } from '@/sync/reportTransmission'
 import { isOnline } from '@/sync/triggers'
 import { currentTemplate, storedTemplate } from '../templateCache'
 import { answerField, buildSubmission, defaultAnswer, reportFaults, type ReportValues } from './answers'
@@ -44,7 +43,8 @@ export function createReportForm() {
   const isSaving = ref(false)
   const isDone = ref(false)
   const submitError = ref('')
-  const uploadStatus = ref<SyncStatus>('UNSYNCED')
+  /** The report that was saved last, as it is stored now. */
+  const saved = shallowRef<AggregatedSubmission | null>(null)
   const isCounting = ref(false)
   const countMessage = ref('')
 
@@ -116,6 +116,13 @@ export function createReportForm() {
     }
   }
 
+  async function followUpload(): Promise<void> {
+    const followed = saved.value
+    const stored =
+      followed && (await dbGet(STORES.AGGREGATED_SUBMISSIONS, followed.client_uuid).catch(() => null))
+    if (stored && saved.value === followed) saved.value = stored
+  }
+
   async function save(): Promise<void> {
     if (isSaving.value) return
     submitError.value = ''
@@ -141,9 +148,11 @@ export function createReportForm() {
       isSaving.value = false
     }
     form.settle()
-    uploadStatus.value = 'UNSYNCED'
+    saved.value = submission
     isDone.value = true
-    if (isOnline() && (await syncAggregated(submission, user)) === true) uploadStatus.value = 'SYNCED'
+    if (!isOnline()) return
+    await transmitReport(submission.client_uuid)
+    await followUpload()
   }
 
   /** The main button. False when something has to be mended first. */
@@ -171,10 +180,11 @@ export function createReportForm() {
     isSaving,
     isDone,
     submitError,
-    uploadStatus,
+    saved,
     isCounting,
     countMessage,
     open,
+    followUpload,
     startAfresh,
     autofillFromScreenings,
     goOn,

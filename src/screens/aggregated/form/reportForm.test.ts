@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
 import type { AggregatedTemplate, CachedTemplate } from '@/db/aggregatedRecords'
 import type { PrimaryScreening } from '@/db/recordTypes'
+import { sendWaitingReports } from '@/sync/reportTransmission'
 import { syncPublishedTemplates } from '../templateCache'
 import { createReportForm } from './createReportForm'
 
@@ -58,6 +59,19 @@ it('says why a template cannot be filled, but believes only the server that it w
   expect(await form.open(1)).toBeNull()
   answer.mockResolvedValueOnce(envelope(null, 404))
   expect(await form.open(1)).toBe('retired')
+})
+
+it('tells how far the saved report has come, whoever sends it', async () => {
+  const form = createReportForm()
+  await form.open(1)
+  form.values.answers.total_screened = '40'
+  while (form.step.value < 4) await form.goOn()
+  await form.goOn()
+  expect([form.isDone.value, form.saved.value?.sync_status]).toEqual([true, 'UNSYNCED'])
+  answer.mockResolvedValueOnce(envelope({ id: 12 }))
+  await sendWaitingReports({ atOnce: true })
+  await form.followUpload()
+  expect(form.saved.value).toMatchObject({ sync_status: 'SYNCED', total_screened: 40 })
 })
 
 it('counts the screenings of the period and the post into the columns that ask for them', async () => {

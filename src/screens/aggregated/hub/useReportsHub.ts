@@ -9,7 +9,7 @@ import { pollWhileShown } from '@/frames/pollWhileShown'
 import { followWrites } from '@/frames/register/followWrites'
 import { t } from '@/i18n/displayLanguage'
 import { inHubOrder } from '@/records/reportTemplates'
-import { sendWaitingReports } from '@/sync/reportUploads'
+import { sendWaitingReports } from '@/sync/reportTransmission'
 import { useWhileShown } from '@/ui/useWhileShown'
 import { readLastTemplateSync, syncPublishedTemplates, templateCountry } from '../templateCache'
 

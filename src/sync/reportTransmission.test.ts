@@ -7,8 +7,7 @@ import { aggregatedOf } from '@server/resources/aggregated'
 import type { AggregatedSubmission } from '@/db/aggregatedRecords'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbGet, dbPut } from '@/db/operations'
-import { syncAggregated } from './manual/pushes'
-import { sendWaitingReports } from './reportUploads'
+import { sendWaitingReports, transmitReport } from './reportTransmission'
 
 const officer = { id: 7, role_key: 'POE_DATA_OFFICER', country_code: 'QL', poe_code: 'QL-ORVANECI-001' }
 let signedIn: object | null
@@ -59,7 +58,7 @@ it('sends a report again when the answer was lost, and the server has it once', 
 
 it('leaves a report alone that its form is sending', async () => {
   const report = await saved()
-  await Promise.all([syncAggregated(report), sendWaitingReports({ atOnce: true })])
+  await Promise.all([transmitReport(report.client_uuid), sendWaitingReports({ atOnce: true })])
   expect(await statusOf(report)).toBe('SYNCED')
   expect(sent()).toBe(1)
 })
