@@ -52,6 +52,22 @@ test('a feverish traveller is referred, and can be voided', async ({ page }) => 
   await expect.poll(() => referralsOf(page, name)).toMatchObject([{ notification_status: 'CLOSED' }])
 })
 
+test('on a small phone nothing is scrolled for the next traveller, and a void says whose record it is', async ({
+  page,
+}) => {
+  await page.setViewportSize({ width: 360, height: 640 })
+  await openAs(page, 'poe_primary', '/PrimaryScreening')
+  const healthy = page.getByRole('radio', { name: 'No symptoms' })
+  await expect(healthy).toBeInViewport({ ratio: 1 })
+  await fillSymptomatic(page, 'Ada Ferrow')
+  await save(page).click()
+
+  await page.getByRole('radio', { name: '← Exit' }).click()
+  await expect(healthy).toBeInViewport({ ratio: 1 })
+  await page.getByRole('button', { name: 'Void Record' }).click()
+  await expect(page.locator('ion-modal', { hasText: 'Void Record' })).toContainText('Ada Ferrow')
+})
+
 test('a traveller captured offline survives a reload and arrives later', async ({ page, context }) => {
   const name = `Ola Marrick ${Date.now()}`
   await openAs(page, 'poe_primary', '/PrimaryScreening')

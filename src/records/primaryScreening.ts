@@ -209,7 +209,7 @@ export async function voidScreening(clientUuid: string, reason: string): Promise
   if (void_reason.length < VOID_REASON_MIN_LENGTH) return false
   const stores = [STORES.PRIMARY_SCREENINGS, STORES.NOTIFICATIONS]
   // The records are taken as stored now: an upload may have written to them since they were shown.
-  return inTransaction(stores, 'void aborted', async (transaction) => {
+  const mark = async (transaction: WriteTransaction): Promise<boolean> => {
     const screening = await transaction.get(STORES.PRIMARY_SCREENINGS, clientUuid)
     if (!screening) return false
     transaction.put(STORES.PRIMARY_SCREENINGS, {
@@ -222,5 +222,6 @@ export async function voidScreening(clientUuid: string, reason: string): Promise
     })
     if (screening.referral_created === 1) await closeReferrals(transaction, screening)
     return true
-  })
+  }
+  return inTransaction(stores, 'void aborted', mark, 'strict')
 }
