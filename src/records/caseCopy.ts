@@ -1,20 +1,132 @@
+import { readSignedInUser } from '@/access/session'
+import { APP_CONFIG } from '@/core/appConfig'
 import { newUuid } from '@/core/ids'
+import { nowTimestamp } from '@/core/recordTime'
 import { inTransaction, plainCopy } from '@/db/operations'
-import type { SecondaryCase } from '@/db/recordTypes'
+import type { SecondaryCase, SyncFields } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
-import { asServerCopy, hasUnsentWork } from '@/db/serverCopy'
+import { takeOver } from '@/db/serverCopy'
 import { CASE_LIST_NAMES, CASE_LISTS, CASE_ROW_STORES, type CaseListName } from './caseFields'
+import { knownReferrals, type KnownReferral } from './casesOfReferral'
+import { flagOf, storeServerItems, timeOf } from './storeItems'
 
-/** A case as the server answers it: its lists are members, and what it hangs on may lie within. */
-export type ServerCaseCopy = Partial<SecondaryCase> &
+const STORE = STORES.SECONDARY_SCREENINGS
+
+/** What only the server knows of a case: its officer, its referral there, and what came of it. */
+export interface CaseServerFields {
+  opener_name: string | null
+  notification_status: string | null
+  notification_priority: string | null
+  primary_temp_value: number | null
+  top_disease: { disease_code: string; confidence?: number | null } | null
+  alert: {
+    alert_code?: string | null
+    status?: string | null
+    routed_to_level?: string | null
+    risk_level?: string | null
+  } | null
+}
+
+/** A stored case, with what server answers have added to it. */
+export interface StoredCase extends SecondaryCase, Partial<CaseServerFields> {
+  actions_done_count?: number | null
+}
+
+/** A case as the server lists it, without its lists. */
+export type CaseItem = { [Field in keyof Omit<StoredCase, keyof SyncFields>]?: unknown } & {
+  client_uuid?: string
+  id?: number | string | null
+  record_version?: number | null
+  updated_at?: string | null
+}
+
+/** A case as the server answers it whole: its lists are members, and what it hangs on may lie within. */
+export type ServerCaseCopy = Partial<StoredCase> &
   Partial<Record<CaseListName, object[] | null>> & { client_uuid: string }
+
+/** The server has changed a case since this device last heard of it. */
+const isNews = (item: Pick<CaseItem, 'record_version'>, stored: StoredCase): boolean =>
+  (Number(item.record_version) || 0) > (stored.server_version ?? stored.last_synced_record_version ?? 0)
+
+/** The server names a record by its own number, and this device by its uuid. */
+const isUuid = (name: unknown): boolean => Boolean(name) && !/^\d+$/.test(String(name))
+
+/** The device's referral of a case. A restored server gives numbers out anew: the traveller must be the same. */
+function referralOf(
+  { notification_id, primary_screening_id: traveller }: CaseItem,
+  known: ReadonlyMap<string, KnownReferral>,
+): KnownReferral | undefined {
+  const referral = known.get(String(notification_id))
+  const isOther = isUuid(traveller) && isUuid(referral?.screening) && referral?.screening !== traveller
+  return isOther ? undefined : referral
+}
+
+/** What a case hangs on. Names that lead to this device's own records stay. */
+function linksOf(item: CaseItem, stored: StoredCase | undefined, referral: KnownReferral | undefined) {
+  const links = {
+    notification_id: [stored?.notification_id, referral?.uuid, item.notification_id],
+    primary_screening_id: [stored?.primary_screening_id, referral?.screening, item.primary_screening_id],
+  }
+  const chosen = Object.entries(links).map(([field, names]) => [
+    field,
+    names.find(isUuid) ?? names.find(Boolean) ?? null,
+  ])
+  return Object.fromEntries(chosen) as Pick<StoredCase, keyof typeof links>
+}
+
+function saidOf(
+  item: CaseItem,
+  stored: StoredCase | undefined,
+  referral: KnownReferral | undefined,
+): Partial<StoredCase> {
+  return {
+    ...(item as Partial<StoredCase>),
+    ...linksOf(item, stored, referral),
+    server_id: item.id ?? undefined,
+    opened_at: timeOf(item.opened_at),
+    followup_required: flagOf(item.followup_required),
+    emergency_signs_present: flagOf(item.emergency_signs_present),
+  }
+}
+
+/** A case that this device has never held. */
+function newCopy(said: Partial<StoredCase>): Partial<StoredCase> {
+  const now = nowTimestamp()
+  const filled = Object.entries(said).filter(([, value]) => value != null)
+  return {
+    ...said,
+    reference_data_version: APP_CONFIG.REFERENCE_DATA_VER,
+    country_code: readSignedInUser().country_code || null,
+    case_status: 'OPEN',
+    device_id: 'SERVER',
+    platform: 'WEB',
+    created_at: now,
+    updated_at: now,
+    ...Object.fromEntries(filled),
+    sync_attempt_count: 0,
+    last_sync_error: null,
+  }
+}
+
+/**
+ * Takes over cases that the server listed. A list leaves out symptoms and the rest of a case: whoever opens one
+ * that is new, or has changed, must ask for them. Gives the cases as this device holds them now.
+ */
+export async function storeCaseItems(items: readonly CaseItem[]): Promise<StoredCase[]> {
+  const referrals = await knownReferrals()
+  return storeServerItems(STORE, '[SSR] writeServerItemsToIdb error', items, (item, held) => {
+    const stored: StoredCase | undefined = held
+    const said = saidOf(item, stored, referralOf(item, referrals))
+    if (!stored) return takeOver<StoredCase>(null, { ...newCopy(said), is_partial: true })
+    return takeOver(stored, { ...said, ...(isNews(item, stored) && { is_partial: true }) })
+  })
+}
 
 const isRow = (row: unknown): row is { client_uuid?: string } => row !== null && typeof row === 'object'
 
 /**
- * Stores a case that the server answered, with its lists, when it is newer than this device's copy. Changes
- * that are still on their way are never overwritten: the upload settles which state is the last. Tells
- * whether it was taken.
+ * Takes over a case that the server answered whole, with its lists. `referralUuid` is the referral on which
+ * this device looked for it. Tells whether anything was taken.
  */
 export async function storeCaseCopy(answered: ServerCaseCopy, referralUuid?: string): Promise<boolean> {
   const {
@@ -24,33 +136,41 @@ export async function storeCaseCopy(answered: ServerCaseCopy, referralUuid?: str
   } = plainCopy(answered) as ServerCaseCopy & { notification?: unknown; primary_screening?: unknown }
   const lists = CASE_LIST_NAMES.map((name) => [name, (copy[name] ?? []).filter(isRow)] as const)
   for (const name of CASE_LIST_NAMES) delete copy[name]
-  const stores = [STORES.SECONDARY_SCREENINGS, ...CASE_ROW_STORES]
-  return inTransaction(stores, 'The copy of a case was not stored', async (transaction) => {
-    const stored = await transaction.get(STORES.SECONDARY_SCREENINGS, copy.client_uuid)
-    const isNewer =
-      !stored ||
-      stored.is_partial ||
-      (Number(copy.record_version) || 0) > (Number(stored.record_version) || 0)
-    if (!isNewer || (stored && hasUnsentWork(stored))) return false
-    // The server names referral and screening by its own numbers; what leads to this device's stays.
-    const links = {
-      notification_id: referralUuid ?? stored?.notification_id ?? copy.notification_id,
-      primary_screening_id: stored?.primary_screening_id ?? copy.primary_screening_id,
-    }
-    transaction.put(STORES.SECONDARY_SCREENINGS, asServerCopy({ ...copy, ...links }))
-    for (const [name, rows] of lists) {
-      // A list that the server does not have says nothing about this device's.
-      if (!rows.length) continue
-      const store = CASE_LISTS[name]
-      for (const key of await transaction.keysByIndex(store, 'secondary_screening_id', copy.client_uuid))
-        transaction.delete(store, key)
-      for (const row of rows)
-        transaction.put(store, {
-          ...row,
-          client_uuid: row.client_uuid || newUuid(),
-          secondary_screening_id: copy.client_uuid,
-        })
-    }
-    return true
-  })
+  const referral = referralOf(copy, await knownReferrals())
+  return inTransaction(
+    [STORE, ...CASE_ROW_STORES],
+    'The copy of a case was not stored',
+    async (transaction) => {
+      const stored: StoredCase | undefined = await transaction.get(STORE, copy.client_uuid)
+      const said = {
+        ...saidOf(copy, stored, referral),
+        ...(referralUuid && { notification_id: referralUuid }),
+      }
+      const isWhole = stored && !stored.is_partial && !isNews(copy, stored)
+      const next = takeOver<StoredCase>(
+        stored,
+        !stored
+          ? newCopy(said)
+          : // What was typed here belongs to the state before.
+            { ...said, ...(!isWhole && { is_partial: false, form_draft: null }) },
+      )
+      if (next === stored) return false
+      transaction.put(STORE, plainCopy(next))
+      if (isWhole) return true
+      for (const [name, rows] of lists) {
+        // A list that the server does not have says nothing about this device's.
+        if (!rows.length) continue
+        const store = CASE_LISTS[name]
+        for (const key of await transaction.keysByIndex(store, 'secondary_screening_id', copy.client_uuid))
+          transaction.delete(store, key)
+        for (const row of rows)
+          transaction.put(store, {
+            ...row,
+            client_uuid: row.client_uuid || newUuid(),
+            secondary_screening_id: copy.client_uuid,
+          })
+      }
+      return true
+    },
+  )
 }

@@ -1,6 +1,8 @@
+import { keepFinding } from '@/db/findings'
 import { dbGetByIndex } from '@/db/operations'
 import type { ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
+import { serverIdOf } from '@/db/serverCopy'
 
 export type ReferralName = Pick<ReferralNotification, 'client_uuid' | 'id' | 'server_id'>
 
@@ -20,4 +22,25 @@ export async function casesOfReferral(referral: ReferralName): Promise<Secondary
     ),
   )
   return [...new Map(found.flat().map((each) => [each.client_uuid, each])).values()]
+}
+
+const numbered = keepFinding(STORES.NOTIFICATIONS, (referral) => {
+  const number = serverIdOf(referral)
+  return number === null
+    ? null
+    : { number: String(number), screening: referral.primary_uuid ?? referral.primary_screening_id }
+})
+
+/** A referral of this device, and the screening that it came from. */
+export interface KnownReferral {
+  uuid: string
+  screening: string | null
+}
+
+/** The device's referrals by the server's numbers; none where they can't be read. */
+export async function knownReferrals(): Promise<ReadonlyMap<string, KnownReferral>> {
+  const { found } = await numbered().catch(() => ({ found: new Map<IDBValidKey, never>() }))
+  return new Map(
+    [...found].map(([uuid, { number, screening }]) => [number, { uuid: String(uuid), screening }]),
+  )
 }

@@ -32,6 +32,8 @@ export interface MergedSource<
   /** Local-storage key: up to when the server's changes have been taken over. */
   cursorKey: string
   toRow: (record: Kept) => Row
+  /** Records that are no news to anybody stay out. */
+  isLeftOut?: (record: Kept) => boolean
   traitsOf: (row: Row) => Looks
   compare: (a: Looks, b: Looks) => number
   filterTest: (filters: Filters) => (looks: Looks) => boolean
@@ -47,7 +49,7 @@ export interface MergedSource<
     page: number,
     changedSince?: string | null,
   ) => Promise<ServerPage<Item> | null>
-  storeItems: (items: readonly Item[]) => Promise<void>
+  storeItems: (items: readonly Item[]) => Promise<unknown>
   /** The row for a server item, given the row that it replaces; null keeps it out of the list. */
   rowFromServer: (item: Item & { client_uuid: string }, held: Row | undefined) => Row | null
 }
@@ -70,7 +72,7 @@ export function createMergedRegister<
   Filters,
 >(source: MergedSource<Kept, Row, Item, Looks, Filters>) {
   const { store, logName, toRow, traitsOf } = source
-  const isListed = (record: Kept) => !record.deleted_at && !isDamaged(record)
+  const isListed = (record: Kept) => !record.deleted_at && !isDamaged(record) && !source.isLeftOut?.(record)
   const asKept = (record: StoreRecord<typeof store>) => record as unknown as Kept
   const ownPoe = () => readSignedInUser().poe_code || null
 

@@ -30,7 +30,7 @@ export interface RegisterSource<Row extends { client_uuid: string }, Item extend
   readDamaged?: () => Promise<Row[]>
   /** Null when no usable answer came. */
   fetchPage?: (page: number) => Promise<ServerPage<Item> | null>
-  storeItems?: (items: readonly Item[]) => Promise<void>
+  storeItems?: (items: readonly Item[]) => Promise<unknown>
   /** The row for a server item, given the row that it replaces; null keeps it out of the list. */
   rowOf?: (item: Item, held: Row | undefined) => Row | null
   compare: (a: Row, b: Row) => number

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import type { StoredScreening } from '@/records/screeningCopy'
 import {
   filterTest,
   NO_FILTERS,
@@ -8,7 +9,7 @@ import {
   type Period,
   type RegisterFilters,
 } from './filters'
-import { toRegisterEntry, type StoredScreening } from './registerEntry'
+import { toRegisterEntry } from './registerEntry'
 
 // Three hours ahead of UTC: local midnight lies on the day before.
 process.env.TZ = 'Africa/Nairobi'

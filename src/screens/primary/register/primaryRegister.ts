@@ -1,23 +1,17 @@
 import { dbWalkIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { createMergedRegister } from '@/frames/register/mergedRegister'
+import { storeScreeningItems, type ScreeningItem, type StoredScreening } from '@/records/screeningCopy'
 import { FEVER_C } from '@/records/temperature'
 import { filterTest, isNarrowed, traitsOf, type RegisterFilters, type Traits } from './filters'
-import {
-  entryFromServer,
-  toRegisterEntry,
-  type PrimaryRegisterEntry,
-  type ServerItem,
-  type StoredScreening,
-} from './registerEntry'
+import { entryFromServer, toRegisterEntry, type PrimaryRegisterEntry } from './registerEntry'
 import { fetchServerPage } from './serverRegister'
-import { writeServerItemsToIdb } from './storedCopies'
 
 /** The screenings of the officer's point of entry, newest first. */
 export const primaryRegister = createMergedRegister<
   StoredScreening,
   PrimaryRegisterEntry,
-  ServerItem,
+  ScreeningItem,
   Traits,
   RegisterFilters
 >({
@@ -32,7 +26,7 @@ export const primaryRegister = createMergedRegister<
   readFirst: (_poe, limit, accept) =>
     dbWalkIndex(STORES.PRIMARY_SCREENINGS, { index: 'captured_at', direction: 'prev', limit, accept }),
   fetchPage: fetchServerPage,
-  storeItems: writeServerItemsToIdb,
+  storeItems: storeScreeningItems,
   rowFromServer: entryFromServer,
 })
 

@@ -1,8 +1,9 @@
 import { expect, it } from 'vitest'
 import { dbGetAll, dbPut } from '@/db/operations'
 import type { ReferralNotification } from '@/db/recordTypes'
+import type { StoredScreening } from '@/records/screeningCopy'
 import { detailOf, keepAnswer, withAnswer } from './recordDetail'
-import { toRegisterEntry, type StoredScreening } from './registerEntry'
+import { toRegisterEntry } from './registerEntry'
 
 const NOTIFICATION = {
   client_uuid: 'n1',

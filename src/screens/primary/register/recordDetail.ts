@@ -3,9 +3,9 @@ import type { ReferralNotification, ReferralStatus } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { useOnline } from '@/frames/useOnline'
 import { patchRecord } from '@/sync/recordState'
-import { entryFromServer, type PrimaryRegisterEntry, type StoredScreening } from './registerEntry'
+import { storeScreeningItems, type StoredScreening } from '@/records/screeningCopy'
+import { entryFromServer, type PrimaryRegisterEntry } from './registerEntry'
 import { fetchServerDetail, type DetailAnswer, type ReferralChain } from './serverRegister'
-import { storedFromDetail } from './storedCopies'
 
 export type RecordDetail = PrimaryRegisterEntry & ReferralChain
 
@@ -57,9 +57,9 @@ function progressedReferral(
   }
 }
 
-/** Keeps what the answer says of records that this device holds; it makes none. */
+/** Keeps what the answer says of the screening, and of its referral where this device holds it. */
 export async function keepAnswer(clientUuid: string, answer: DetailAnswer): Promise<void> {
-  await patchRecord(STORES.PRIMARY_SCREENINGS, clientUuid, null, (stored) => storedFromDetail(answer, stored))
+  await storeScreeningItems([{ ...answer, client_uuid: clientUuid }])
   const { notification } = answer
   if (notification?.client_uuid)
     await patchRecord(STORES.NOTIFICATIONS, notification.client_uuid, null, (stored) =>

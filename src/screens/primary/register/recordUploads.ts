@@ -8,11 +8,11 @@ import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import type { UploadOutcome } from '@/frames/register/useRecordUploads'
 import { closeReferrals } from '@/records/primaryScreening'
+import type { StoredScreening } from '@/records/screeningCopy'
 import { requestVoid, transmitScreening } from '@/sync/primaryTransmission'
 import { answered, isUpToDate, patchRecord } from '@/sync/recordState'
 import { inTurn } from '@/sync/turns'
 import { isLasting } from '@/sync/uploadOutcome'
-import type { StoredScreening } from './registerEntry'
 
 /* What the register sends, and how the outcome is laid over the record as it is stored by then. */
 

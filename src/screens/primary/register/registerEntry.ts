@@ -1,46 +1,16 @@
 import { isFlagSet } from '@/core/text'
-import type { PrimaryScreening, ScopeCodes, SyncFields, SyncStatus } from '@/db/recordTypes'
+import type { ScopeCodes, SyncStatus } from '@/db/recordTypes'
 import { uploadStateOf, type UploadState } from '@/frames/register/uploadState'
+import {
+  SCREENING_SERVER_FIELDS,
+  type ScreeningItem,
+  type ScreeningServerFields,
+  type StoredScreening,
+} from '@/records/screeningCopy'
 import { temperatureFlagFor, toCelsius } from '@/records/temperature'
 
-/** What only the server knows of a screening: who captured it and what became of its referral. */
-export const SERVER_SIDE_FIELDS = [
-  'screener_name',
-  'screener_role',
-  'screener_username',
-  'screener_phone',
-  'notification_id',
-  'notification_uuid',
-  'notification_status',
-  'notification_priority',
-  'secondary_case_id',
-  'secondary_case_status',
-  'secondary_risk_level',
-  'secondary_syndrome',
-  'secondary_disposition',
-] as const
-type ServerSideFields = Record<(typeof SERVER_SIDE_FIELDS)[number], string | number | null>
-
-/** A stored screening, with what server answers have added to it. */
-export interface StoredScreening extends PrimaryScreening, Partial<ServerSideFields> {
-  captured_by_user_id?: number | null
-  temperature_c?: number | null
-  temperature_flag?: string | null
-  can_void?: boolean | null
-}
-
-type Sent<T> = { [Field in keyof T]?: unknown }
-
-/** A screening as the server's register lists it. */
-export interface ServerItem extends Sent<Omit<StoredScreening, keyof SyncFields>> {
-  client_uuid?: string
-  id?: number | string | null
-  record_version?: number | null
-  updated_at?: string | null
-}
-
 /** One row of the register, and what its detail sheet starts from. */
-export interface PrimaryRegisterEntry extends ScopeCodes, ServerSideFields, UploadState {
+export interface PrimaryRegisterEntry extends ScopeCodes, ScreeningServerFields, UploadState {
   client_uuid: string
   gender: string | null
   traveler_full_name: string | null
@@ -67,7 +37,7 @@ export interface PrimaryRegisterEntry extends ScopeCodes, ServerSideFields, Uplo
 }
 
 const COPIED_FIELDS = [
-  ...SERVER_SIDE_FIELDS,
+  ...SCREENING_SERVER_FIELDS,
   'gender',
   'traveler_full_name',
   'temperature_value',
@@ -92,7 +62,7 @@ const COPIED_FIELDS = [
 
 const rounded = (celsius: number | null) => (celsius === null ? null : Math.round(celsius * 100) / 100)
 
-function shownFields(source: StoredScreening | ServerItem, celsius: number | null) {
+function shownFields(source: StoredScreening | ScreeningItem, celsius: number | null) {
   const copied = Object.fromEntries(COPIED_FIELDS.map((field) => [field, source[field] ?? null]))
   return {
     ...(copied as Pick<PrimaryRegisterEntry, (typeof COPIED_FIELDS)[number]>),
@@ -128,7 +98,7 @@ export function syncStatusBeside(held: Held | null | undefined, serverVersion: n
 
 /** The row for a server item in place of the one that the list holds. */
 export function entryFromServer(
-  item: ServerItem & { client_uuid: string },
+  item: ScreeningItem & { client_uuid: string },
   held?: PrimaryRegisterEntry,
 ): PrimaryRegisterEntry {
   const celsius = toCelsius(item.temperature_c) ?? toCelsius(item.temperature_value, item.temperature_unit)

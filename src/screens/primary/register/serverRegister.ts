@@ -2,8 +2,8 @@ import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { requestJson, type RequestOptions } from '@/core/http'
 import type { ServerPage } from '@/frames/register/registerList'
+import type { ScreeningItem } from '@/records/screeningCopy'
 import { filterQuery, pageQuery, requestDates, type RegisterFilters } from './filters'
-import type { ServerItem } from './registerEntry'
 
 /* What the server's register of screenings answers. Anything but a clear success is no answer. */
 
@@ -19,7 +19,7 @@ async function read<T>(path: string, query: RequestOptions['query'] = {}): Promi
 
 /** A page under the filters; with `changedSince` one of all changes instead. */
 export const fetchServerPage = (filters: RegisterFilters, page: number, changedSince?: string | null) =>
-  read<ServerPage<ServerItem>>('', {
+  read<ServerPage<ScreeningItem>>('', {
     ...pageQuery(page),
     ...(changedSince === undefined ? filterQuery(filters) : { updated_after: changedSince }),
   })
@@ -66,7 +66,7 @@ export interface ReferralChain {
   alert: { alert_code?: string; status?: string; routed_to_level?: string | null } | null
 }
 
-export type DetailAnswer = ServerItem & Partial<ReferralChain>
+export type DetailAnswer = ScreeningItem & Partial<ReferralChain>
 
 export const fetchServerDetail = (id: number | string) =>
   read<DetailAnswer>(`/${encodeURIComponent(String(id))}`)

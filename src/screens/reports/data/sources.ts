@@ -8,7 +8,7 @@ import { dbCount } from '@/db/operations'
 import type { PrimaryScreening, SecondaryCase } from '@/db/recordTypes'
 import { STORES, type StoreName, type StoreRecord } from '@/db/schema'
 import { asServerCopy } from '@/db/serverCopy'
-import { storeServerItems } from '@/frames/register/storeItems'
+import { storeServerItems } from '@/records/storeItems'
 import { caseRow, screeningRow, suspectRow } from './rows'
 
 /** A record as the server lists it. */
@@ -69,7 +69,7 @@ function createSource<S extends StoreName, Row extends { poe: string; uuid: stri
           store,
           `[reports] ${store} not stored:`,
           copies,
-          (copy, stored) => (stored ? null : copy),
+          (copy, stored) => stored ?? copy,
         )
         rows.push(...copies.map(rowOf))
         if (listed.length < PAGE_SIZE) break

@@ -1,11 +1,11 @@
 import { dbGet, dbGetByIndex } from '@/db/operations'
 import { STORES, type StoreRecord } from '@/db/schema'
 import { useOnline } from '@/frames/useOnline'
-import { storeCaseCopy } from '@/records/caseCopy'
+import { storeCaseCopy, type StoredCase } from '@/records/caseCopy'
 import { CASE_LIST_NAMES, CASE_LISTS, type CaseListName } from '@/records/caseFields'
+import { knownReferrals } from '@/records/casesOfReferral'
 import { isUpToDate } from '@/sync/recordState'
-import { referralUuid } from './caseCopies'
-import type { CaseRegisterRow, StoredCase } from './caseRow'
+import type { CaseRegisterRow } from './caseRow'
 import {
   fetchScreeningRecord,
   type CaseAnswer,
@@ -46,7 +46,7 @@ const byRank = (diseases: CaseLists['suspected_diseases']) =>
 
 async function readReferral(name: string | null): Promise<LinkedReferral | null> {
   if (!name) return null
-  const uuid = (await dbGet(STORES.NOTIFICATIONS, name)) ? name : await referralUuid(name)
+  const uuid = (await dbGet(STORES.NOTIFICATIONS, name)) ? name : (await knownReferrals()).get(name)?.uuid
   return uuid ? dbGet(STORES.NOTIFICATIONS, uuid) : null
 }
 
@@ -93,7 +93,7 @@ async function askServer(row: CaseRegisterRow, stored: StoredCase | null, update
   if (answer?.client_uuid !== row.client_uuid) return
   const isAhead = stored !== null && !isUpToDate(stored)
   update((open) => withAnswer(open, answer, isAhead))
-  await storeCaseCopy(answer, await referralUuid(answer.notification_id)).catch(() => false)
+  await storeCaseCopy(answer).catch(() => false)
 }
 
 /** The case as this device knows it, then what the server adds, without being waited for. */

@@ -10,6 +10,7 @@ import { makeRecordEnvelope } from '@/db/envelope'
 import { dbDelete, dbGet, dbGetAll, dbGetByIndex, dbPut } from '@/db/operations'
 import type { CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { isDamaged } from '@/frames/register/uploadState'
+import type { StoredCase } from '@/records/caseCopy'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { buildScreening } from '@/records/primaryScreening'
 import { flushAll } from '@/sync/engine'
@@ -17,7 +18,6 @@ import { isUpToDate } from '@/sync/recordState'
 import { detailOf, loadDetail, type OpenCase } from './caseDetail'
 import { NO_FILTERS, type CaseFilters } from './caseFilters'
 import { caseRegister, countsOf } from './caseRegister'
-import type { StoredCase } from './caseRow'
 import { deleteCase, uploadCase } from './caseUploads'
 
 const STORE = 'secondary_screenings'
@@ -180,7 +180,7 @@ describe('looking', () => {
     expect(open).toMatchObject({ phone_number: '+1005550101', symptoms: [{ symptom_code: 'fever' }] })
     const copy = await stored(client_uuid)
     expect(copy).toMatchObject({ phone_number: '+1005550101', notification_id: referral.client_uuid })
-    expect(copy.is_partial).toBeUndefined()
+    expect(copy.is_partial).toBe(false)
     expect(isUpToDate(copy)).toBe(true)
     expect(await dbGetByIndex('secondary_symptoms', 'secondary_screening_id', client_uuid)).toHaveLength(1)
     await flushAll()

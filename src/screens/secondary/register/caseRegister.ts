@@ -1,7 +1,7 @@
 import { dbWalkIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { createMergedRegister } from '@/frames/register/mergedRegister'
-import { writeServerItemsToIdb } from './caseCopies'
+import { storeCaseItems, type CaseItem, type StoredCase } from '@/records/caseCopy'
 import {
   byRisk,
   filterTest,
@@ -11,7 +11,7 @@ import {
   type CaseFilters,
   type CaseTraits,
 } from './caseFilters'
-import { rowFromItem, toCaseRow, type CaseItem, type CaseRegisterRow, type StoredCase } from './caseRow'
+import { isEmptyCase, rowFromItem, toCaseRow, type CaseRegisterRow } from './caseRow'
 import { fetchScreeningRecords } from './serverCases'
 
 const STORE = STORES.SECONDARY_SCREENINGS
@@ -51,13 +51,14 @@ export const caseRegister = createMergedRegister<
   logName: '[SSR]',
   cursorKey: 'qb_ssr_last_server_sync',
   toRow: toCaseRow,
+  isLeftOut: (record) => record.is_partial === true && isEmptyCase(record),
   traitsOf,
   compare: byRisk,
   filterTest,
   isNarrowed,
   readFirst: readGravest,
   fetchPage: fetchScreeningRecords,
-  storeItems: writeServerItemsToIdb,
+  storeItems: storeCaseItems,
   rowFromServer: rowFromItem,
 })
 

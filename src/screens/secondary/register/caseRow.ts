@@ -1,22 +1,8 @@
 import { isFlagSet } from '@/core/text'
-import type { SecondaryCase, SyncFields } from '@/db/recordTypes'
 import type { RegisterRow } from '@/frames/register/mergedRegister'
 import { uploadStateOf } from '@/frames/register/uploadState'
+import type { CaseItem, CaseServerFields, StoredCase } from '@/records/caseCopy'
 
-/** What only the server knows of a case: its officer, its referral there, and what came of it. */
-export interface ServerSideFields {
-  opener_name: string | null
-  notification_status: string | null
-  notification_priority: string | null
-  primary_temp_value: number | null
-  top_disease: { disease_code: string; confidence?: number | null } | null
-  alert: {
-    alert_code?: string | null
-    status?: string | null
-    routed_to_level?: string | null
-    risk_level?: string | null
-  } | null
-}
 const SERVER_SIDE_FIELDS = [
   'opener_name',
   'notification_status',
@@ -24,20 +10,7 @@ const SERVER_SIDE_FIELDS = [
   'primary_temp_value',
   'top_disease',
   'alert',
-] as const satisfies (keyof ServerSideFields)[]
-
-/** A stored case, with what server answers have added to it. */
-export interface StoredCase extends SecondaryCase, Partial<ServerSideFields> {
-  actions_done_count?: number | null
-}
-
-/** A case as the server's register lists it. */
-export type CaseItem = { [Field in keyof Omit<StoredCase, keyof SyncFields>]?: unknown } & {
-  client_uuid?: string
-  id?: number | string | null
-  record_version?: number | null
-  updated_at?: string | null
-}
+] as const satisfies (keyof CaseServerFields)[]
 
 const COPIED_FIELDS = [
   ...SERVER_SIDE_FIELDS,

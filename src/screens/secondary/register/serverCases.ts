@@ -2,9 +2,8 @@ import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { requestJson, type RequestOptions } from '@/core/http'
 import { SERVER_PAGE_SIZE, type ServerPage } from '@/frames/register/registerList'
-import type { ServerCaseCopy } from '@/records/caseCopy'
+import type { CaseItem, ServerCaseCopy } from '@/records/caseCopy'
 import { filterQuery, type CaseFilters } from './caseFilters'
-import type { CaseItem, ServerSideFields } from './caseRow'
 
 /* What the server's register of cases answers. Anything but a clear success is no answer. */
 
@@ -44,12 +43,11 @@ export interface LinkedReferral {
   closed_at?: string | null
 }
 
-export type CaseAnswer = ServerCaseCopy &
-  Partial<ServerSideFields> & {
-    opener_role?: string | null
-    notification?: LinkedReferral | null
-    primary_screening?: LinkedScreening | null
-  }
+export type CaseAnswer = ServerCaseCopy & {
+  opener_role?: string | null
+  notification?: LinkedReferral | null
+  primary_screening?: LinkedScreening | null
+}
 
 export const fetchScreeningRecord = (id: number | string) =>
   read<CaseAnswer>(`/${encodeURIComponent(String(id))}`)

@@ -9,6 +9,7 @@ import { isOnline } from '@/sync/triggers'
 import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
 import { isFinished } from '@/records/caseOutcome'
 import { casesOfReferral } from '@/records/casesOfReferral'
+import { storeScreeningItems } from '@/records/screeningCopy'
 
 /** Where the form finds a referral, its screening and its case: on this device, else on the server. */
 
@@ -35,10 +36,6 @@ async function ask<T>(
   return { data, isMissing }
 }
 
-/** Kept for the next time; the form works without that too. */
-const keepScreening = (record: PrimaryScreening) =>
-  safeDbPut(STORES.PRIMARY_SCREENINGS, asServerCopy(record)).catch(() => {})
-
 export async function findReferral(uuid: string, user_id: number): Promise<ReferralNotification | null> {
   const stored = await dbGet(STORES.NOTIFICATIONS, uuid)
   if (stored) return stored
@@ -49,7 +46,7 @@ export async function findReferral(uuid: string, user_id: number): Promise<Refer
   if (!answer?.notification?.client_uuid) return null
   const referral = asServerCopy(answer.notification)
   await safeDbPut(STORES.NOTIFICATIONS, referral).catch(() => {})
-  if (answer.primary_screening?.client_uuid) await keepScreening(answer.primary_screening)
+  if (answer.primary_screening?.client_uuid) await storeScreeningItems([answer.primary_screening])
   return referral
 }
 
@@ -73,7 +70,7 @@ export async function findScreening(
   )
   const [found] = Array.isArray(answer) ? answer : (answer?.items ?? [])
   if (!found?.client_uuid) return null
-  await keepScreening(found)
+  await storeScreeningItems([found])
   return found
 }
 
