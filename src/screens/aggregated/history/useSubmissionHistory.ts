@@ -5,7 +5,9 @@ import { requestJson } from '@/core/http'
 import { dbGetByIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { pollWhileShown } from '@/frames/pollWhileShown'
+import { followWrites } from '@/frames/register/followWrites'
 import { useOnline } from '@/frames/useOnline'
+import { sendWaitingReports } from '@/sync/reportTransmission'
 import { useWhileShown } from '@/ui/useWhileShown'
 import type { ReportItem } from './reportFigures'
 
@@ -45,16 +47,38 @@ async function fetchPage(range: HistoryRange, page: number): Promise<HistoryPage
   return ok && body?.success === true ? (body.data ?? null) : null
 }
 
-async function readOwnReports(): Promise<ReportItem[]> {
+/** What this device holds of the officer's post, the latest period first. */
+async function readOwnReports(range: HistoryRange): Promise<ReportItem[]> {
   const { poe_code } = readSignedInUser()
   if (!poe_code) return []
+  const { date_from = '', date_to = '9999' } = historyDateRange(range)
   const reports = await dbGetByIndex(STORES.AGGREGATED_SUBMISSIONS, 'poe_code', poe_code).catch(() => [])
   return reports
-    .filter(({ deleted_at }) => !deleted_at)
-    .sort((a, b) => ((a.period_start ?? '') < (b.period_start ?? '') ? 1 : -1))
+    .filter(
+      ({ deleted_at, period_start, period_end }) =>
+        !deleted_at && period_end.slice(0, 10) >= date_from && period_start.slice(0, 10) <= date_to,
+    )
+    .sort((a, b) => (a.period_start < b.period_start ? 1 : -1))
 }
 
-/** The reports of the officer's area from the server; those of this device while it can't be read. */
+/** The second list without what the first one holds. */
+function without(known: readonly ReportItem[], items: readonly ReportItem[]): ReportItem[] {
+  const keys = new Set(known.map(({ client_uuid }) => client_uuid))
+  return items.filter(({ client_uuid }) => !keys.has(client_uuid))
+}
+
+const isWaiting = ({ sync_status }: ReportItem) => sync_status !== 'SYNCED'
+
+/** What is shown, with this device's word on reports that the server may not have yet. */
+function withOwn(shown: readonly ReportItem[], own: readonly ReportItem[]): ReportItem[] {
+  const held = new Map(own.map((report) => [report.client_uuid, report]))
+  return [
+    ...without(shown, own.filter(isWaiting)),
+    ...shown.map((item) => (isWaiting(item) && held.get(item.client_uuid)) || item),
+  ]
+}
+
+/** The reports of the officer's area: this device's own at once, then the server's. */
 export function useSubmissionHistory() {
   const online = useOnline()
   const range = ref<HistoryRange>('30d')
@@ -62,25 +86,43 @@ export function useSubmissionHistory() {
   const isLoading = ref(false)
   const isLoadingMore = ref(false)
   const hasMore = ref(false)
+  /** Whether the server's reports are among those shown. */
+  const isAnswered = ref(false)
   const isFromServer = ref(online.value)
   let page = 1
   let latest = 0
+  let owner = readSignedInUser().id
+
+  async function showOwn(): Promise<void> {
+    const asked = range.value
+    const own = await readOwnReports(asked)
+    if (asked === range.value) items.value = isAnswered.value ? withOwn(items.value, own) : own
+  }
 
   /** Of several loads the one asked for last counts, so that the list always belongs to the chosen range. */
   async function load(wanted: number): Promise<void> {
     const mine = ++latest
     isLoading.value = true
-    const answer = await fetchPage(range.value, wanted)
-    const shown = answer ? (answer.items ?? []) : wanted === 1 ? await readOwnReports() : []
+    const request = fetchPage(range.value, wanted)
+    await showOwn()
+    const answer = await request
+    const own = await readOwnReports(range.value)
     if (mine !== latest) return
+    isLoading.value = false
     isFromServer.value = answer !== null
     hasMore.value = answer !== null && (answer.page ?? 1) < (answer.pages ?? 1)
-    items.value = wanted === 1 ? shown : [...items.value, ...shown]
-    if (answer) page = wanted
-    isLoading.value = false
+    // What was shown stays, whoever it came from.
+    if (!answer) return
+    const served = answer.items ?? []
+    items.value = withOwn(wanted === 1 ? served : [...items.value, ...without(items.value, served)], own)
+    isAnswered.value = true
+    page = wanted
   }
 
-  const reload = () => load(1)
+  function reload(): Promise<void> {
+    void sendWaitingReports({ atOnce: true })
+    return load(1)
+  }
 
   async function loadMore(): Promise<void> {
     if (isLoadingMore.value || isLoading.value) return
@@ -89,19 +131,33 @@ export function useSubmissionHistory() {
     isLoadingMore.value = false
   }
 
-  watch(range, () => {
+  function startAfresh(): void {
     items.value = []
-    void reload()
+    isAnswered.value = hasMore.value = false
+  }
+
+  watch(range, () => {
+    startAfresh()
+    void load(1)
   })
   useWhileShown(() => {
+    const { id } = readSignedInUser()
+    // What one officer was shown is not for the next one.
+    if (id !== owner) startAfresh()
+    owner = id
     void reload()
-    return watch(online, (isOnline) => {
+    const unfollow = followWrites(STORES.AGGREGATED_SUBMISSIONS, showOwn)
+    const unwatch = watch(online, (isOnline) => {
       if (isOnline) void reload()
       else isFromServer.value = false
     })
+    return () => {
+      unfollow()
+      unwatch()
+    }
   })
   // A poll puts the first page back, so it waits while further ones are being read.
-  pollWhileShown(() => isFromServer.value && !isLoading.value && page === 1 && reload(), POLL_MS)
+  pollWhileShown(() => isFromServer.value && !isLoading.value && page === 1 && load(1), POLL_MS)
 
-  return { range, items, isLoading, isLoadingMore, hasMore, isFromServer, reload, loadMore }
+  return { range, items, isLoading, isLoadingMore, hasMore, isAnswered, isFromServer, reload, loadMore }
 }

@@ -44,6 +44,8 @@ export function useReportsHub() {
   const isFirstLoad = ref(true)
   const isSyncing = ref(false)
   const lastSync = ref(readLastTemplateSync())
+  /** Whether the server has said what is published. */
+  const asked = ref<'not yet' | 'in vain' | 'answered'>('not yet')
 
   async function loadLocalReports(): Promise<void> {
     const [cached, reports] = await Promise.all([
@@ -60,6 +62,8 @@ export function useReportsHub() {
   async function sync() {
     const outcome = await syncPublishedTemplates()
     lastSync.value = readLastTemplateSync()
+    if (typeof outcome === 'number') asked.value = 'answered'
+    else if (asked.value === 'not yet') asked.value = 'in vain'
     await loadLocalReports()
     return outcome
   }
@@ -89,6 +93,7 @@ export function useReportsHub() {
     isFirstLoad,
     isSyncing,
     lastSync,
+    asked,
     drafts: computed(() => submissions.value.filter(({ is_local_draft }) => is_local_draft).length),
     awaitingSync: computed(() => submissions.value.filter(isWaiting).length),
     recent: computed(() => latestFirst(submissions.value).slice(0, RECENT)),
