@@ -1,6 +1,6 @@
 import { APP_CONFIG } from '@/core/appConfig'
 import { messageOf } from '@/core/errors'
-import { startAlertOutboxRetry } from './alerts/alertOutbox'
+import { flushAlertOutbox, startAlertOutbox } from './alerts/alertOutbox'
 import { emitSyncEvent, syncLog } from './events'
 import { runPasses, type FlushStatistics } from './passes'
 import { rearmAll } from './rearm'
@@ -62,11 +62,13 @@ export function kick(reason = 'kick'): void {
 export function startSyncEngine(): void {
   if (started) return
   started = true
-  startAlertOutboxRetry()
+  startAlertOutbox()
   startTriggers((reason) => {
     kick(reason)
-    // Reports are sent beside the engine, by what the sync centre sends them with.
-    sendWaitingReports({ atOnce: !reason.startsWith('heartbeat') }).catch((error: unknown) =>
+    // Reports and changes to alerts go beside the engine. Both set their own pace, unless something has changed.
+    const atOnce = !reason.startsWith('heartbeat')
+    if (atOnce) void flushAlertOutbox()
+    sendWaitingReports({ atOnce }).catch((error: unknown) =>
       syncLog('error', 'reports not sent', messageOf(error)),
     )
   })

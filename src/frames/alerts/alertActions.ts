@@ -2,7 +2,7 @@ import { readSignedInUser } from '@/access/session'
 import { newUuid } from '@/core/ids'
 import type { AlertFollowup, AlertStatus, AlertView } from '@/db/alertTypes'
 import { t, tWith } from '@/i18n/displayLanguage'
-import type { AlertWrite, AlertWriteKind } from '@/sync/alerts/alertOutbox'
+import { isOfFollowup, queue, type AlertWrite, type AlertWriteKind } from '@/sync/alerts/alertQueue'
 import { tavrinToast } from '@/ui/toast'
 import type { AlertActions, AlertWriteResult, BlockerResolution } from './alertLifecycle'
 import type { LocalEffects } from './alertWrite'
@@ -26,6 +26,19 @@ const now = () => new Date().toISOString()
 
 /** What can be done to an alert: what is sent, seen at once, said, and told by a notice. */
 export function alertActions({ id, write, alertNow, blockersNow }: ChangedAlert): AlertActions {
+  /** The server has taken these; the case file may not say so yet. */
+  const resolved = new Set<number | string>()
+  const noteResolved =
+    (followupId: number | string) =>
+    ({ queued }: AlertWriteResult) =>
+      void (queued || resolved.add(followupId))
+  const isResolving = (followupId: number | string) =>
+    queue.value.some(
+      (write) =>
+        isOfFollowup(write, followupId) &&
+        (write.kind === 'blocker.resolve' || (write.body as { status?: string }).status === 'COMPLETED'),
+    )
+
   async function act(
     kind: AlertWriteKind,
     [method, path]: Address,
@@ -161,7 +174,13 @@ export function alertActions({ id, write, alertNow, blockersNow }: ChangedAlert)
     },
 
     updateFollowup: (followupId, changes) =>
-      act('followup.update', ['PATCH', onFollowup(followupId)], changes),
+      act(
+        'followup.update',
+        ['PATCH', onFollowup(followupId)],
+        changes,
+        {},
+        changes.status === 'COMPLETED' ? noteResolved(followupId) : undefined,
+      ),
 
     resolveBlocker: (followupId, { resolution, reason, evidence_ref = null }) =>
       act(
@@ -169,6 +188,7 @@ export function alertActions({ id, write, alertNow, blockersNow }: ChangedAlert)
         ['POST', onFollowup(followupId, '/resolve-blocker')],
         { resolution, reason, evidence_ref },
         { done: t('Blocker resolved.') },
+        noteResolved(followupId),
       ),
 
     recordOutcome: (outcome) =>
@@ -214,15 +234,17 @@ export function alertActions({ id, write, alertNow, blockersNow }: ChangedAlert)
   async function resolveAllBlockers(
     resolution: BlockerResolution,
   ): Promise<{ ok: boolean; resolved: number }> {
-    const ids = blockersNow().flatMap((blocker) => blocker.id ?? [])
-    if (!ids.length) return { ok: true, resolved: 0 }
-    let resolved = 0
-    for (const followupId of ids) if ((await actions.resolveBlocker(followupId, resolution)).ok) resolved += 1
-    void tavrinToast(
-      tWith('Resolved {done}/{all} blockers.', { done: resolved, all: ids.length }),
-      resolved === ids.length ? 'success' : 'warning',
+    const ids = blockersNow().flatMap(({ id }) =>
+      id == null || resolved.has(id) || isResolving(id) ? [] : id,
     )
-    return { ok: resolved > 0, resolved }
+    if (!ids.length) return { ok: true, resolved: 0 }
+    let done = 0
+    for (const followupId of ids) if ((await actions.resolveBlocker(followupId, resolution)).ok) done += 1
+    void tavrinToast(
+      tWith('Resolved {done}/{all} blockers.', { done, all: ids.length }),
+      done === ids.length ? 'success' : 'warning',
+    )
+    return { ok: done > 0, resolved: done }
   }
 
   return { ...actions, resolveAllBlockers }

@@ -58,8 +58,10 @@ const setOnline = (onLine: boolean) => {
 async function startPage() {
   vi.resetModules()
   const { openAlert } = await import('./openAlert')
-  const { flushAlertOutbox } = await import('@/sync/alerts/alertOutbox')
-  return { openAlert, flushAlertOutbox }
+  const { flushAlertOutbox, startAlertOutbox } = await import('@/sync/alerts/alertOutbox')
+  const { refusedWrites } = await import('@/sync/alerts/alertQueue')
+  startAlertOutbox()
+  return { openAlert, flushAlertOutbox, refusedWrites }
 }
 const settle = () => vi.advanceTimersByTimeAsync(0)
 
@@ -137,7 +139,7 @@ it('shows offline work at once and sends it in order, as whoever did it', async 
   const other = later.openAlert(7)
   expect([other.outboxPending, other.queuedForThisAlert]).toEqual([2, 0])
   setOnline(true)
-  await vi.advanceTimersByTimeAsync(250)
+  await later.flushAlertOutbox()
   expect(sent.map(({ path, user, body }) => [path, user, body.actor_user_id])).toEqual([
     ['/alerts/42/acknowledge', '3', 3],
     ['/alerts/42/comments', '3', 3],
@@ -199,8 +201,8 @@ it('holds up what was done to an alert later while an earlier change is undecide
   ])
 })
 
-it('tries again ever more slowly, and drops only what has become pointless', async () => {
-  const { openAlert } = await startPage()
+it('tries again ever more slowly, until the server has judged', async () => {
+  const { openAlert, refusedWrites } = await startPage()
   const alert = openAlert(42)
   const times: number[] = []
   const start = Date.now()
@@ -212,11 +214,25 @@ it('tries again ever more slowly, and drops only what has become pointless', asy
     times.push((Date.now() - start) / 1000)
   }
   expect(times).toEqual([2, 6, 14, 30, 62, 122, 182])
-  answers = [refusal(409, 'Cannot be closed yet', 'BLOCKS_CLOSURE'), refusal(409, 'Alert already closed.')]
+  answers = [refusal(429, 'Slow down'), refusal(409, 'Cannot be closed yet', 'BLOCKS_CLOSURE')]
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(alert.outboxPending).toBe(1)
-  await vi.advanceTimersByTimeAsync(60_000)
-  expect(alert.outboxPending).toBe(0)
+  expect([alert.outboxPending, refusedWrites.value]).toEqual([1, []])
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(sent).toHaveLength(10)
+  expect([alert.outboxPending, refusedWrites.value[0]?.reason]).toEqual([0, 'Cannot be closed yet'])
+})
+
+it('does not wait for the changes to other alerts', async () => {
+  const { openAlert, flushAlertOutbox } = await startPage()
+  setOnline(false)
+  await openAlert(42).acknowledge()
+  setOnline(true)
+  held = new Promise(() => {})
+  void flushAlertOutbox()
+  await settle()
+  held = undefined
+  expect(await openAlert(7).escalate({ to_level: 'PHEOC', reason: 'Cluster' })).toMatchObject({ ok: true })
+  expect(sent.map(({ path }) => path)).toEqual(['/alerts/42/acknowledge', '/alerts/7/escalate'])
 })
 
 it('shows a case file without a network only to the officer who has seen it', async () => {

@@ -1,8 +1,9 @@
 import type { AlertView } from '@/db/alertTypes'
 import { t } from '@/i18n/displayLanguage'
 import type { TimelineEvent } from '@/records/caseFile'
-import { enqueueAlertWrite, sendAlertWrite, type AlertWrite } from '@/sync/alerts/alertOutbox'
-import { blocksClosure, isUndecided, speaksOfClosed, type AlertAnswer } from '@/sync/alerts/alertRequest'
+import { enqueueAlertWrite, sendAlertWrite } from '@/sync/alerts/alertOutbox'
+import type { AlertWrite } from '@/sync/alerts/alertQueue'
+import { blocksClosure, speaksOfClosed, type AlertAnswer } from '@/sync/alerts/alertRequest'
 import { addPendingTimelineEvent, patchCachedAlert } from '@/sync/alerts/caseFileCache'
 import { tavrinToast } from '@/ui/toast'
 import type { AlertWriteResult } from './alertLifecycle'
@@ -45,7 +46,7 @@ export async function performAlertWrite(
   }
 
   const answer = await sendAlertWrite(write)
-  const { ok, status, body } = answer
+  const { ok, status, body, isWaiting } = answer
   if (ok) {
     if (done) void tavrinToast(done, 'success')
     void alert.reload()
@@ -60,7 +61,7 @@ export async function performAlertWrite(
     const blockers = (body?.error?.blockers ?? []) as AlertWriteResult['blockers']
     return { ok: false, blocked: true, blockers, body }
   }
-  if (isUndecided(answer)) {
+  if (isWaiting) {
     void tavrinToast(t('Server unavailable — queued. Retrying in background.'), 'warning')
     return { ok: true, queued: true }
   }

@@ -1,5 +1,6 @@
 import { computed } from 'vue'
-import { useAlertOutbox, type AlertWriteKind, type QueuedAlertWrite } from '@/sync/alerts/alertOutbox'
+import { useAlertOutbox } from '@/sync/alerts/alertOutbox'
+import { isOfFollowup, type AlertWrite, type AlertWriteKind } from '@/sync/alerts/alertQueue'
 
 /** What was done to this alert and has not reached the server yet. */
 export function useWaitingWrites(alertId: () => number) {
@@ -10,19 +11,14 @@ export function useWaitingWrites(alertId: () => number) {
     ofKind: (kind: AlertWriteKind) => waiting.value.filter((write) => write.kind === kind),
     /** The last change to a follow-up. */
     ofFollowup: (id: number | string | null | undefined) =>
-      waiting.value
-        .filter(({ path }) => path.startsWith('/alert-followups/') && path.split('/')[2] === String(id))
-        .pop(),
+      waiting.value.filter((write) => isOfFollowup(write, id)).pop(),
   }
 }
 
 export type WaitingWrites = ReturnType<typeof useWaitingWrites>
 
-/** Still to be sent for the first time; what the server has refused may have to be done again. */
-export const isUntried = (write: QueuedAlertWrite | undefined): boolean => Boolean(write && !write.last_error)
-
-/** What a waiting record says, by the names that its body uses. */
-export function waitingTitle({ kind, body }: QueuedAlertWrite): string {
+/** What a record on its way says, by the names that its body uses. */
+export function waitingTitle({ kind, body }: AlertWrite): string {
   const sent = body as Record<string, string | null | undefined>
   switch (kind) {
     case 'comment.post':

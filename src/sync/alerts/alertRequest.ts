@@ -41,6 +41,19 @@ export const speaksOfClosed = ({ status, body }: AlertAnswer): boolean =>
 /** Follow-ups hold the alert open. The message often speaks of "closed" too, so this is asked first. */
 export const blocksClosure = ({ body }: AlertAnswer): boolean => body?.error?.code === 'BLOCKS_CLOSURE'
 
-/** Nobody has judged the write: it is to be sent again. */
-export const isUndecided = (answer: AlertAnswer): boolean =>
-  !blocksClosure(answer) && (answer.status === 0 || answer.status >= 500)
+/** The server is there, and asks to be spared for a while. */
+export const TOO_MANY = 429
+const TOO_EARLY = [408, 425, TOO_MANY]
+
+/**
+ * Whether the server has judged a change: whoever sent it, at once or out of the queue, goes by this. What
+ * nobody has judged is sent again; what the server refused never is.
+ */
+export const isJudged = (answer: AlertAnswer): boolean =>
+  blocksClosure(answer) || (answer.status > 0 && answer.status < 500 && !TOO_EARLY.includes(answer.status))
+
+const LONGEST_REASON = 240
+
+/** Why an answer is no success, in the server's words where it has any. */
+export const reasonOf = ({ status, body }: AlertAnswer): string =>
+  String(body?.message || (status ? `HTTP ${status}` : 'network')).slice(0, LONGEST_REASON)

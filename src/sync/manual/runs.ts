@@ -5,6 +5,7 @@ import { readText, writeText } from '@/core/storage'
 import { plural } from '@/core/text'
 import { dbGet } from '@/db/operations'
 import { nextVersion } from '@/db/recordVersion'
+import { flushAlertOutbox } from '../alerts/alertOutbox'
 import { patchRecord, startedAfresh } from '../recordState'
 import { SYNC_CENTER_STORES, type CenterStore, type CenterStoreName } from './centerStores'
 import type { PushResult, Sender } from './pushes'
@@ -83,10 +84,13 @@ export async function syncNow(follow: Follow = () => {}): Promise<RunOutcome> {
       SYNC_CENTER_STORES.filter(({ push }) => push),
       user,
     )
-    if (!waiting.length)
+    const changes = await flushAlertOutbox()
+    if (!waiting.length && !changes.sent && !changes.failed)
       return { level: 'ok', title: 'Nothing to sync', desc: 'All local records are already uploaded.' }
 
-    const { uploaded, deferred, failed, firstError } = await pushInTurn(waiting, user, follow)
+    const { deferred, firstError, ...records } = await pushInTurn(waiting, user, follow)
+    const uploaded = records.uploaded + changes.sent
+    const failed = records.failed + changes.failed
     if (!failed)
       return {
         level: 'ok',

@@ -1,0 +1,119 @@
+import { shallowRef } from 'vue'
+import { newUuid } from '@/core/ids'
+import { readJson, writeJson } from '@/core/storage'
+import { dropOldestCaseFiles } from './caseFileCache'
+
+/* Changes to alerts that no server has judged yet, in the order in which they were made, and those it refused. */
+
+export type AlertWriteKind =
+  | 'acknowledge'
+  | 'close'
+  | 'reopen'
+  | 'reassign'
+  | 'escalate'
+  | 'pheic'
+  | 'followup.add'
+  | 'followup.update'
+  | 'blocker.resolve'
+  | 'outcome.record'
+  | 'comment.post'
+  | 'evidence.add'
+  | 'breach.log'
+
+export interface AlertWrite {
+  method: 'PATCH' | 'POST'
+  path: string
+  body: object
+  /** Who made it, and as whom it is sent, whoever is signed in by then. */
+  uid: number
+  kind: AlertWriteKind
+  alert_id: number
+}
+
+export interface QueuedAlertWrite extends AlertWrite {
+  id: string
+  queued_at: string
+  attempts: number
+  /** Why the last try brought no judgement. */
+  last_error: string | null
+}
+
+/** The server said no, for good. It stays until its author has read why. */
+export interface RefusedAlertWrite extends QueuedAlertWrite {
+  reason: string
+}
+
+const QUEUE_KEY = 'ALERT_OUTBOX_V1'
+const REFUSED_KEY = 'ALERT_REFUSED_V1'
+const MOST_REFUSED = 50
+
+/** A list in the device's small storage, which all tabs share. In memory it lives on where nothing can be stored. */
+function storedList<T extends { id: string }>(key: string) {
+  const read = (): T[] => {
+    const stored = readJson(key)
+    return Array.isArray(stored) ? stored : []
+  }
+  const list = shallowRef<readonly T[]>(read())
+  let isStored = true
+
+  function store(): boolean {
+    while (!writeJson(key, list.value)) if (!dropOldestCaseFiles()) return false
+    return true
+  }
+  /** Starts from what is stored now: another tab may have changed it. */
+  function change(edit: (held: readonly T[]) => readonly T[]): void {
+    list.value = edit(isStored ? read() : list.value)
+    isStored = store()
+  }
+  return {
+    list,
+    change,
+    remove: (id: string) => change((held) => held.filter((each) => each.id !== id)),
+    readAgain: () => void (isStored && (list.value = read())),
+  }
+}
+
+const queued = storedList<QueuedAlertWrite>(QUEUE_KEY)
+const refused = storedList<RefusedAlertWrite>(REFUSED_KEY)
+
+export const queue = queued.list
+export const refusedWrites = refused.list
+export const removeQueuedWrite = queued.remove
+export const forgetRefusal = refused.remove
+
+export const updateQueuedWrite = (changed: QueuedAlertWrite): void =>
+  queued.change((writes) => writes.map((write) => (write.id === changed.id ? changed : write)))
+
+export function appendWrite(write: AlertWrite): QueuedAlertWrite {
+  const appended = {
+    ...write,
+    id: newUuid(),
+    queued_at: new Date().toISOString(),
+    attempts: 0,
+    last_error: null,
+  }
+  queued.change((writes) => [...writes, appended])
+  return appended
+}
+
+export const isOfFollowup = ({ path }: AlertWrite, id: number | string | null | undefined): boolean =>
+  path.startsWith('/alert-followups/') && path.split('/')[2] === encodeURIComponent(String(id))
+
+/** Whether the write still waits; another tab may have sent it. */
+export function isStillQueued({ id }: QueuedAlertWrite): boolean {
+  queued.readAgain()
+  return queue.value.some((write) => write.id === id)
+}
+
+export const noteRefusal = (write: QueuedAlertWrite, reason: string): void =>
+  refused.change((held) => [{ ...write, reason }, ...held].slice(0, MOST_REFUSED))
+
+/** Follows what other tabs do to the lists. */
+export function followOtherTabs(whenQueueChanged: () => void): void {
+  window.addEventListener('storage', ({ key }) => {
+    if (key === REFUSED_KEY || key === null) refused.readAgain()
+    if (key !== QUEUE_KEY && key !== null) return
+    queued.readAgain()
+    whenQueueChanged()
+  })
+}
