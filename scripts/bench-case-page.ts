@@ -87,7 +87,8 @@ async function screenTraveller(): Promise<{ short: number; long: number }> {
   const code = 'CONTACT_PERSON_INFECTIOUS'
   form.state.exposures[code] = { exposure_code: code, response: 'YES', details: null }
   await timed('analyse', form.saveStep3AndAnalyse)
-  Object.assign(form.state.disposition, { final_disposition: 'QUARANTINED', officer_notes: 'Calm.' })
+  form.chooseDisposition('QUARANTINED')
+  form.state.disposition.officer_notes = 'Calm.'
   form.toggleAction('ISOLATION_PRECAUTIONS')
   await timed('finish', form.dispositionCase)
   return { short, long }

@@ -51,5 +51,9 @@ export function localDay(date: Date): string {
   return `${date.getFullYear()}-${pad(date.getMonth() + 1)}-${pad(date.getDate())}`
 }
 
+/** Local date and time as a `datetime-local` field writes them: "YYYY-MM-DDTHH:MM". */
+export const localMinute = (date: Date): string =>
+  `${localDay(date)}T${String(date.getHours()).padStart(2, '0')}:${String(date.getMinutes()).padStart(2, '0')}`
+
 /** Whether a date field's text is meant: while a year is typed, its first digits make "0002-05-30". */
 export const isWholeDay = (text: string): boolean => text === '' || text >= '1000'

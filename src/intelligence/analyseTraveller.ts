@@ -37,6 +37,22 @@ const failedAnalysis = (): EnhancedScoreResult => ({
   suggested_routing: 'DISTRICT',
 })
 
+/** What the engine is asked about a traveller. */
+function questionOf(sources: EngineInputSources) {
+  const { exposures, ...inputs } = collectEngineInputs(sources)
+  return { ...inputs, codes: EXPOSURES.mapToEngineCodes(exposures) }
+}
+
+/**
+ * The engine's question as a text. A result holds as long as the answers that it was made from still lead to
+ * the same one, in whatever order they were given.
+ */
+export function fingerprintOf(sources: EngineInputSources): string {
+  const { present, absent, codes, visited, vitals } = questionOf(sources)
+  const countries = visited.map(({ country_code, travel_role }) => `${country_code} ${travel_role}`)
+  return JSON.stringify([...[present, absent, codes, countries].map((list) => list.sort()), vitals])
+}
+
 /**
  * The one road from what was recorded of a traveller to the disease engine's result: an open form, stored
  * rows and reports all ask here.
@@ -46,8 +62,7 @@ export function analyseTraveller(
   options?: ScoreOptions,
   { getEnhancedScoreResult } = DISEASES,
 ): EnhancedScoreResult {
-  const { present, absent, exposures, visited, vitals } = collectEngineInputs(sources)
-  const codes = EXPOSURES.mapToEngineCodes(exposures)
+  const { present, absent, codes, visited, vitals } = questionOf(sources)
   try {
     return getEnhancedScoreResult(present, absent, codes, visited, vitals, options)
   } catch (error) {

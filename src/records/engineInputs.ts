@@ -81,10 +81,9 @@ export function collectEngineInputs(sources: EngineInputSources): EngineInputs {
     exposures: sources.exposures.flatMap(({ exposure_code, response }) =>
       exposure_code && response ? [{ exposure_code, response }] : [],
     ),
-    visited: sources.countries.map(({ country_code, travel_role }) => ({
-      country_code: country_code ?? '',
-      travel_role: travel_role || 'VISITED',
-    })),
+    visited: sources.countries.flatMap(({ country_code, travel_role }) =>
+      country_code ? [{ country_code, travel_role: travel_role || 'VISITED' }] : [],
+    ),
     vitals: {
       temperature_c: celsius,
       oxygen_saturation: measured(vitals.oxygen_saturation),

@@ -95,7 +95,7 @@ const fillProfile = ({ state }: CaseForm) =>
   })
 
 function fillOutcome(form: CaseForm): void {
-  form.state.disposition.final_disposition = 'ISOLATED_ADMITTED'
+  form.chooseDisposition('ISOLATED_ADMITTED')
   form.state.disposition.officer_notes = 'Bleeding gums since yesterday.'
   form.toggleAction('ISOLATION_PRECAUTIONS')
 }
@@ -145,7 +145,6 @@ it('carries a case through a day without a network, closed in the middle, and th
   first.state.profile.closest_landmark = 'Old mill'
   first.tapSymptom('headache')
   await first.saveStep3AndAnalyse()
-  first.enterTemperature(39.4)
   await first.keepDraft()
 
   const resumed = await openForm(referral)
@@ -154,7 +153,6 @@ it('carries a case through a day without a network, closed in the middle, and th
     currentStep: 1,
     furthestStep: 4,
     profile: JSON.parse(JSON.stringify(first.state.profile)) as object,
-    vitals: { temperature_value: 39.4 },
     exposures: { CONTACT_PERSON_INFECTIOUS: { response: 'YES' } },
     disposition: { officer_notes: 'Bleeding gums since yesterday.', risk_level: 'CRITICAL' },
   })
@@ -166,6 +164,17 @@ it('carries a case through a day without a network, closed in the middle, and th
   // Said at the door, after the analysis.
   const late = 'CONTACT_DEAD_BODY'
   resumed.state.exposures[late] = { exposure_code: late, response: 'YES', details: null }
+  resumed.enterTemperature(39.4)
+  await resumed.dispositionCase()
+  expect(host.leaveFor).not.toHaveBeenCalled()
+  await resumed.keepDraft()
+  // What was discarded does not come back by itself, neither whole nor in parts.
+  expect((await openForm(referral)).state).toMatchObject({
+    currentResult: null,
+    suspectedDiseases: [],
+    disposition: { risk_level: '', syndrome_classification: '', final_disposition: 'ISOLATED_ADMITTED' },
+  })
+  await resumed.saveStep3AndAnalyse()
   await resumed.dispositionCase()
   expect(host.leaveFor).toHaveBeenCalledWith('/NotificationsCenter')
   expect(await dbGet('notifications', referral)).toMatchObject({ status: 'CLOSED' })

@@ -57,6 +57,10 @@ export interface DispositionForm {
   syndrome_classification: string
   risk_level: RiskLevel | ''
   final_disposition: string
+  /** Chosen by the analysis, and gone with it. */
+  is_automatic: boolean
+  /** The verdict on which the officer chose. */
+  decided_on: string
   officer_notes: string
   /** A case is always followed up by its district. */
   followup_required: true
@@ -66,7 +70,7 @@ export interface DispositionForm {
 export interface OfficerOverride {
   /** Disease ids in the order in which they were declared, three at most. */
   addedDiseases: string[]
-  /** The officer disagrees with the verdict that this is no case; heard at the next analysis. */
+  /** The officer disagrees with the verdict that this is no case. */
   overrideNonCase: boolean
   overrideNote: string
   /** One notice for each series of declarations. */
@@ -133,10 +137,12 @@ const emptyCase = () => ({
     unusual_event_flag: false,
   } satisfies ClinicalContext,
 
-  /** What the analysis step shows. */
+  /** What the analysis step shows; nothing once an answer that it was made from has changed. */
   currentResult: null as EnhancedScoreResult | null,
   /** The last analysis as the engine made it, without the officer's declarations. */
   algorithmResult: null as EnhancedScoreResult | null,
+  /** The fingerprint of the answers that the results were made from. */
+  analysedFrom: '',
   suspectedDiseases: [] as CaseSuspectedDisease[],
   officerOverride: {
     addedDiseases: [],
@@ -153,6 +159,8 @@ const emptyCase = () => ({
     syndrome_classification: '',
     risk_level: '',
     final_disposition: '',
+    is_automatic: false,
+    decided_on: '',
     officer_notes: '',
     followup_required: true,
     followup_assigned_level: 'DISTRICT',

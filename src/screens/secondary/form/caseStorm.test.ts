@@ -73,7 +73,7 @@ async function goOnWith(page: Page, referral: string): Promise<boolean> {
   const code = 'CONTACT_PERSON_INFECTIOUS'
   state.exposures[code] = { exposure_code: code, response: 'YES', details: null }
   await form.saveStep3AndAnalyse()
-  state.disposition.final_disposition = 'QUARANTINED'
+  form.chooseDisposition('QUARANTINED')
   state.disposition.officer_notes = `Notes on ${referral}`
   if (!form.isActionDone('ISOLATION_PRECAUTIONS')) form.toggleAction('ISOLATION_PRECAUTIONS')
   await form.dispositionCase()

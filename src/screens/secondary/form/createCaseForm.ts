@@ -8,7 +8,12 @@ import { createOfficerOverride } from './analysis/officerOverride'
 import type { CaseFormHost } from './caseFormHost'
 import { emptyCaseForm, type CaseFormState } from './caseFormState'
 import { createDisposition } from './disposition/disposition'
-import { isActionDone, isDispositionReady, toggleAction } from './disposition/dispositionRules'
+import {
+  chooseDisposition,
+  dispositionGaps,
+  isActionDone,
+  toggleAction,
+} from './disposition/dispositionRules'
 import { recommendedActions } from './disposition/recommendedActions'
 import { ruleBasedAlert } from './disposition/ruleBasedAlert'
 import { createAdminTaps } from './integrity/adminTaps'
@@ -66,7 +71,7 @@ export function createCaseForm(host: CaseFormHost) {
     saveStep1AndNext: saves.saveStep1AndNext,
 
     // Symptoms
-    /** Not assessed, present, absent, and round again. The analysis no longer holds then. */
+    /** Not assessed, present, absent, and round again. */
     tapSymptom: (code: string) => tapSymptom(state, code),
     /** The temperature as typed; the fever marks follow it. */
     enterTemperature: (value: number | string | null) => enterTemperature(state, value),
@@ -84,7 +89,8 @@ export function createCaseForm(host: CaseFormHost) {
     ruleBasedAlert: computed(() => ruleBasedAlert(state)),
     isActionDone: (code: string) => isActionDone(state, code),
     toggleAction: (code: string) => toggleAction(state, code),
-    isDispositionReady: computed(() => isDispositionReady(state)),
+    chooseDisposition: (value: string) => chooseDisposition(state, value),
+    dispositionGaps: computed(() => dispositionGaps(state)),
     dispositionCase: createDisposition(state, host, saves, syncCaseToServer),
 
     // Upload

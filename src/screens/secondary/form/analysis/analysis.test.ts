@@ -2,6 +2,7 @@ import { reactive } from 'vue'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { DISEASES } from '@/intelligence/diseases'
 import { emptyCaseForm, type CaseFormState } from '../caseFormState'
+import { chooseDisposition } from '../disposition/dispositionRules'
 import { ensureSymptomRows, enterTemperature, tapSymptom } from '../symptoms/symptomRows'
 import { createAnalysis } from './analysis'
 import { buildScoreExplanation, factorWeightText } from './diseaseDetail'
@@ -50,10 +51,49 @@ it('releases who has no sign, unless the officer disagrees', async () => {
     final_disposition: 'RELEASED_NO_CONDITION',
   }
   expect(form.state.disposition).toMatchObject(released)
-  form.state.officerOverride.overrideNonCase = true
-  form.state.disposition.final_disposition = 'QUARANTINED'
+  form.disputeNonCase(true)
+  expect(form.state.disposition.final_disposition).toBe('')
+  chooseDisposition(form.state, 'QUARANTINED')
   await form.saveStep3AndAnalyse()
   expect(form.state.disposition.final_disposition).toBe('QUARANTINED')
+})
+
+describe('a result lasts as long as the answers that it was made from', () => {
+  const code = 'CONTACT_DEAD_BODY'
+  const nothing = {
+    currentResult: null,
+    algorithmResult: null,
+    suspectedDiseases: [],
+    disposition: { syndrome_classification: '', risk_level: '', final_disposition: '' },
+  }
+
+  it.each<[string, (state: CaseFormState) => void]>([
+    ['a symptom', (state) => tapSymptom(state, 'cough')],
+    ['the temperature', (state) => enterTemperature(state, '39.4')],
+    [
+      'an exposure',
+      ({ exposures }) => (exposures[code] = { exposure_code: code, response: 'YES', details: null }),
+    ],
+    ['a country', ({ travelCountries }) => travelCountries.push({ country_code: 'QB' } as never)],
+  ])('and %s that changes takes it away, with the release that it chose', async (_name, change) => {
+    const form = openForm()
+    enterTemperature(form.state, 37)
+    await form.saveStep3AndAnalyse()
+    expect(form.state.disposition.final_disposition).toBe('RELEASED_NO_CONDITION')
+    change(form.state)
+    expect(form.state).toMatchObject(nothing)
+    form.analyseAgain()
+    expect(form.state).toMatchObject(nothing)
+  })
+
+  it('and what changes nothing for the engine leaves it', async () => {
+    const form = openForm('cough', 'headache')
+    await form.saveStep3AndAnalyse()
+    form.state.symptoms.cough!.onset_date = '2026-03-01'
+    form.state.exposures[code] = { exposure_code: code, response: 'NO', details: null }
+    form.state.travelCountries.push({ country_code: '' } as never)
+    expect(form.state.currentResult).not.toBeNull()
+  })
 })
 
 it('goes on without a ranking when the engine fails', async () => {
@@ -146,7 +186,7 @@ describe("an officer's declaration", () => {
     // The sign behind the declaration is taken back before the next look.
     form.state.officerOverride.addedDiseases = ['lassa_fever']
     form.state.symptoms.bleeding!.is_present = 0
-    form.rerunAnalysisWithOfficerDiseases()
+    await form.saveStep3AndAnalyse()
     expect(form.state.officerOverride.addedDiseases).toEqual([])
     expect(form.state.currentResult).toMatchObject({
       officer_override_rejected: { disease_id: 'lassa_fever' },

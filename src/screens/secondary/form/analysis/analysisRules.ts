@@ -1,5 +1,5 @@
 import { newUuid } from '@/core/ids'
-import type { CaseExposure, CaseSuspectedDisease } from '@/db/recordTypes'
+import type { CaseSuspectedDisease } from '@/db/recordTypes'
 import {
   diseaseSyndrome,
   displayDiseaseName,
@@ -25,19 +25,6 @@ export const presentSymptoms = (state: CaseFormState): string[] =>
   Object.values(state.symptoms)
     .filter(({ is_present }) => is_present === 1)
     .map(({ symptom_code }) => symptom_code)
-
-/** The answers as rows of the case. A question without one has no row. */
-export const exposureRows = (state: CaseFormState): CaseExposure[] =>
-  Object.values(state.exposures)
-    .filter(({ exposure_code, response }) => exposure_code && response)
-    .map(({ exposure_code, response, details }) => ({
-      client_uuid: newUuid(),
-      secondary_screening_id: state.caseUuid ?? '',
-      exposure_code,
-      response,
-      details: details || null,
-      sync_status: 'UNSYNCED',
-    }))
 
 /** Read from top to bottom where a result names neither a disease nor a syndrome. */
 const SYNDROMES_OF_SIGNS: readonly (readonly [syndrome: string, signs: readonly string[]])[] = [

@@ -4,16 +4,17 @@ import type { CaseAlert } from '@/db/recordTypes'
 import { hapticError } from '@/plugins/haptics'
 import { pushAlert } from '@/sync/stores/alerts'
 import { isOnline } from '@/sync/triggers'
-import { exposureRows, threeSuspected } from '../analysis/analysisRules'
+import { threeSuspected } from '../analysis/analysisRules'
 import type { CaseFormHost } from '../caseFormHost'
 import type { CaseFormState } from '../caseFormState'
+import { exposureRows } from '../exposures/exposureAnswers'
 import { notifyNewAlert } from '../notices'
-import { validateIdentity } from '../profile/profileChecks'
+import { profileFaults } from '../profile/profileChecks'
 import { profileToCase, temperatureToCase } from '../profile/profileFields'
 import { activeOfficer } from '../record/officer'
 import type { StepSaves } from '../record/stepSaves'
 import { buildSymptomRecords } from '../symptoms/symptomRows'
-import { isDispositionReady } from './dispositionRules'
+import { dispositionGaps } from './dispositionRules'
 import { buildCaseAlert } from './ruleBasedAlert'
 
 const LONGEST_NOTES = 5000
@@ -78,12 +79,14 @@ export function createDisposition(
 
   return function dispositionCase(): Promise<void> {
     return whileBusy(async () => {
-      if (validateIdentity(state.profile).length) {
+      const faults = profileFaults(state.profile)
+      if (Object.keys(faults).length) {
         hapticError()
+        state.profileErrors = faults
         state.currentStep = 1
         return
       }
-      if (!isDispositionReady(state)) return
+      if (dispositionGaps(state).length) return
       try {
         await finish()
       } catch (error) {

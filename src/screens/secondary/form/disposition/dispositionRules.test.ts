@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest'
 import type { CaseSuspectedDisease, RiskLevel } from '@/db/recordTypes'
 import type { EnhancedScoreResult } from '@/intelligence/engine/types'
 import { emptyCaseForm, type CaseFormState } from '../caseFormState'
-import { isDispositionReady, toggleAction } from './dispositionRules'
+import { chooseDisposition, dispositionGaps, toggleAction } from './dispositionRules'
 import { recommendedActions } from './recommendedActions'
 import { buildCaseAlert, ruleBasedAlert } from './ruleBasedAlert'
 
@@ -31,6 +31,13 @@ function formWith({ risk, syndrome = '', leading, suspected, ihr }: Evidence): C
 describe('what is recommended', () => {
   const shortOf = (evidence: Evidence) =>
     recommendedActions(formWith(evidence)).map(({ code, urgency }) => `${code} ${urgency}`)
+
+  it('for a healthy traveller who touched a dead body is not that nothing needs to be done', () => {
+    const state = formWith({ risk: 'LOW' })
+    const exposure_code = 'CONTACT_DEAD_BODY'
+    state.exposures[exposure_code] = { exposure_code, response: 'YES', details: null }
+    expect(recommendedActions(state)).toEqual([])
+  })
 
   it.each<[string, Evidence, string[]]>([
     [
@@ -130,17 +137,22 @@ describe('the alert', () => {
   })
 })
 
-it('can be saved once a grave case is isolated or referred, with notes', () => {
+it('says what is still to be done before a case can be saved, a grave one isolated or referred', () => {
   const state = formWith({ risk: 'HIGH', syndrome: 'ACUTE_FEBRILE_ILLNESS' })
-  Object.assign(state.disposition, { final_disposition: 'QUARANTINED', officer_notes: 'Calm.' })
+  const gaps = () => dispositionGaps(state)
+  expect(gaps()).toHaveLength(4)
   toggleAction(state, 'CASE_INVESTIGATION')
-  expect(isDispositionReady(state)).toBe(false)
+  chooseDisposition(state, 'QUARANTINED')
+  state.disposition.officer_notes = 'Calm.'
+  expect(gaps()).toEqual(['Isolate or refer first'])
   toggleAction(state, 'REFERRAL_HEALTH_FACILITY')
-  expect(isDispositionReady(state)).toBe(true)
-  toggleAction(state, 'REFERRAL_HEALTH_FACILITY')
-  expect(isDispositionReady(state)).toBe(false)
-  state.disposition.risk_level = 'MEDIUM'
-  expect(isDispositionReady(state)).toBe(true)
-  state.disposition.officer_notes = ''
-  expect(isDispositionReady(state)).toBe(false)
+  expect(gaps()).toEqual([])
+  // Chosen for another verdict than the one that stands now.
+  state.disposition.risk_level = 'CRITICAL'
+  expect(gaps()).toEqual(['Confirm the disposition'])
+  chooseDisposition(state, 'QUARANTINED')
+  state.disposition.officer_notes = '  '
+  expect(gaps()).toEqual(['Write the officer notes'])
+  state.currentResult = null
+  expect(gaps()[0]).toBe('Analyse the answers first')
 })

@@ -25,11 +25,31 @@ export const isProtected = (state: CaseFormState): boolean =>
   !['HIGH', 'CRITICAL'].includes(state.disposition.risk_level) ||
   PROTECTIVE_ACTIONS.some((code) => isActionDone(state, code))
 
-export function isDispositionReady(state: CaseFormState): boolean {
+/** What the officer decides on. */
+const verdictOf = ({ disposition, suspectedDiseases }: CaseFormState): string =>
+  [disposition.risk_level, disposition.syndrome_classification, suspectedDiseases[0]?.disease_code].join(' ')
+
+export function chooseDisposition(state: CaseFormState, value: string): void {
+  const decided_on = verdictOf(state)
+  Object.assign(state.disposition, { final_disposition: value, is_automatic: false, decided_on })
+}
+
+/** Whether the officer chose when the analysis still said something else. */
+export const isToConfirm = (state: CaseFormState): boolean => {
+  const { final_disposition, is_automatic, decided_on } = state.disposition
+  return Boolean(state.currentResult && final_disposition && !is_automatic && decided_on !== verdictOf(state))
+}
+
+/** What is still to be done before the case can be saved, from the top of the page to its end. */
+export function dispositionGaps(state: CaseFormState): string[] {
   const { syndrome_classification, risk_level, final_disposition, officer_notes } = state.disposition
-  return (
-    Boolean(syndrome_classification && risk_level && final_disposition && officer_notes) &&
-    state.actions.some(({ is_done }) => is_done === 1) &&
-    isProtected(state)
-  )
+  const gaps: readonly (readonly [isMissing: boolean, toDo: string])[] = [
+    [!(state.currentResult && syndrome_classification && risk_level), 'Analyse the answers first'],
+    [!state.actions.some(({ is_done }) => is_done === 1), 'Record an action taken'],
+    [!isProtected(state), 'Isolate or refer first'],
+    [!final_disposition, 'Choose the disposition'],
+    [isToConfirm(state), 'Confirm the disposition'],
+    [!officer_notes.trim(), 'Write the officer notes'],
+  ]
+  return gaps.flatMap(([isMissing, toDo]) => (isMissing ? [toDo] : []))
 }

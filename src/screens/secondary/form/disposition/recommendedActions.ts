@@ -1,6 +1,7 @@
 import { CASE_ACTIONS, type CaseActionCode } from '@/records/caseOutcome'
 import { normaliseSyndromeCode } from '@/records/caseSyndromes'
 import type { CaseFormState } from '../caseFormState'
+import { highRiskExposures } from '../exposures/exposureAnswers'
 import {
   DISEASE_ACTION_PROTOCOLS,
   IMMEDIATE_RESPONSE_DISEASES,
@@ -53,7 +54,7 @@ function urgencyOf(code: CaseActionCode, risk: string, isImmediate: boolean): Re
 const own = (table: Readonly<Record<string, Protocol>>, key: string): Protocol | undefined =>
   Object.hasOwn(table, key) ? table[key] : undefined
 
-type Evidence = Pick<CaseFormState, 'currentResult' | 'disposition' | 'actions'>
+type Evidence = Pick<CaseFormState, 'currentResult' | 'disposition' | 'actions' | 'exposures'>
 
 function protocolOf(
   { currentResult, disposition }: Evidence,
@@ -90,5 +91,6 @@ export function recommendedActions(evidence: Evidence): RecommendedAction[] {
     }
   }
   if (codes.size) return [...codes].map((code) => recommend(code, kind))
-  return !risk || risk === 'LOW' ? [recommend('NO_ACTION_REQUIRED', 'release')] : []
+  const isHarmless = (!risk || risk === 'LOW') && !highRiskExposures(evidence).length
+  return isHarmless ? [recommend('NO_ACTION_REQUIRED', 'release')] : []
 }

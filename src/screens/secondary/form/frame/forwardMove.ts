@@ -1,5 +1,7 @@
 import { t, tWith } from '@/i18n/displayLanguage'
+import type { StepNumber } from '../caseFormState'
 import type { CaseForm } from '../createCaseForm'
+import { isTemperatureSound } from '../symptoms/symptomRows'
 
 /** The one way on from a step: what its button says, and whether it may be taken yet. */
 export interface ForwardMove {
@@ -7,10 +9,19 @@ export interface ForwardMove {
   isReady: boolean
   hint?: string
   go: () => unknown
+  /** Where what is missing can be mended, if it isn't on this step. */
+  mendOn?: StepNumber
 }
 
 const toFix = (count: number) =>
   count === 1 ? t('Fix 1 field to continue') : tWith('Fix {count} fields to continue', { count })
+
+const checkTemperature = (go: ForwardMove['go']): ForwardMove => ({
+  label: t('Check the temperature'),
+  isReady: false,
+  go,
+  mendOn: 2,
+})
 
 export function toDisposition({ state }: CaseForm): void {
   state.currentStep = 5
@@ -34,6 +45,7 @@ export function forwardMove(form: CaseForm): ForwardMove {
       }
     }
     case 2: {
+      if (!isTemperatureSound(state)) return checkTemperature(form.saveStep2AndNext)
       const isReady = Object.values(state.symptoms).some(({ is_present }) => is_present !== null)
       return {
         label: say('Saving…', isReady ? t('Next') : t('Assess at least one symptom')),
@@ -45,6 +57,7 @@ export function forwardMove(form: CaseForm): ForwardMove {
       }
     }
     case 3: {
+      if (!isTemperatureSound(state)) return checkTemperature(form.saveStep3AndAnalyse)
       const isReady = Object.values(state.exposures).some(({ response }) => response)
       return {
         label: say('Analysing…', isReady ? t('Analyse →') : t('Answer at least one exposure')),
@@ -59,13 +72,18 @@ export function forwardMove(form: CaseForm): ForwardMove {
       return {
         label: t('Review complete — Disposition →'),
         isReady: Boolean(state.currentResult),
+        mendOn: 3,
         go: () => toDisposition(form),
       }
-    default:
+    default: {
+      const gaps = form.dispositionGaps.value
       return {
-        label: say('Saving…', t('Save & Disposition')),
-        isReady: form.isDispositionReady.value,
+        label: say('Saving…', t(gaps[0] ?? 'Save & Disposition')),
+        isReady: !gaps.length,
+        hint: gaps.map((toDo) => t(toDo)).join(' · ') || undefined,
         go: form.dispositionCase,
+        mendOn: state.currentResult ? undefined : 3,
       }
+    }
   }
 }

@@ -1,4 +1,5 @@
 import { deployment } from '@/core/deployment'
+import { localMinute } from '@/core/recordTime'
 import { isNextOfKinPhone } from '@/records/phoneNumbers'
 import type { ProfileFaults, ProfileField, ProfileForm } from './profileForm'
 import { isBirthYear } from './travellerAge'
@@ -40,6 +41,11 @@ const JOURNEY: readonly Rule[] = [
     'arrival_datetime_input',
     ({ arrival_datetime_input }) => !arrival_datetime_input,
     'Arrival date & time is required.',
+  ],
+  [
+    'arrival_datetime_input',
+    ({ arrival_datetime_input }) => arrival_datetime_input > localMinute(new Date()),
+    'Arrival date & time lies in the future.',
   ],
   [
     'conveyance_type',

@@ -10,7 +10,7 @@ import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
 import type { CaseExposure, CaseSymptom, SecondaryCase } from '@/db/recordTypes'
 import { STORE_KEY_PATHS, STORE_NAMES } from '@/db/schema'
 import { saveCase } from '@/records/caseSave'
-import { captureScreening } from '@/records/primaryScreening'
+import { captureScreening, type CardinalSign } from '@/records/primaryScreening'
 import { flushAll } from '@/sync/engine'
 import { createCaseForm } from '../createCaseForm'
 
@@ -63,14 +63,14 @@ async function open(referral: string): Promise<Form> {
 }
 const atRest = (form: Form) => vi.waitFor(() => expect(form.state.caseSyncState.running).toBe(false), 10_000)
 
-const refer = async () =>
+const refer = async (signs: CardinalSign[] = ['cough', 'obviously_unwell'], temperature = '36.9') =>
   (await captureScreening(officer, {
     direction: 'ENTRY',
     gender: 'MALE',
-    temperature: '36.9',
+    temperature,
     symptomsPresent: true,
     name: 'John Doe',
-    signs: ['cough', 'obviously_unwell'],
+    signs,
   }))!.referral!
 
 it('opens one case, however often the page asks while it is shown for the first time', async () => {
@@ -83,6 +83,18 @@ it('opens one case, however often the page asks while it is shown for the first 
   expect(form.state).toMatchObject({ caseUuid, profile: { traveler_full_name: 'Being typed' } })
   await Promise.all([open(client_uuid), open(client_uuid)])
   expect(await dbGetAll('secondary_screenings')).toHaveLength(1)
+})
+
+it.each([
+  ['36.9', { fever: 1, high_fever: 0 }],
+  ['39.4', { fever: 0, high_fever: 1 }],
+])('takes over a fever that the traveller told of, measured as %s °C', async (temperature, marks) => {
+  const { client_uuid } = await refer(['temperature'], temperature)
+  // Opened, and opened again by a phone that was switched off before anything was kept.
+  for (const { state } of [await open(client_uuid), await open(client_uuid)])
+    expect(
+      Object.fromEntries(Object.keys(marks).map((code) => [code, state.symptoms[code]?.is_present])),
+    ).toEqual(marks)
 })
 
 it("knows a colleague's traveller by the referral alone while there is no network", async () => {
@@ -198,16 +210,15 @@ describe('a stored case', () => {
         _birth_year: 1990,
         arrival_datetime_input: '2026-03-01T14:05',
       },
-      disposition: {
-        final_disposition: 'RELEASED_NO_CONDITION',
-        syndrome_classification: 'ACUTE_HAEMORRHAGIC_FEVER',
-      },
+      disposition: { final_disposition: 'RELEASED_NO_CONDITION' },
       actions: [{ action_code: 'IHR_NOTIFICATION_INITIATED' }],
       exposures: { FUNERAL: { response: 'NO' } },
       // Ruled out by an officer: the first screening's mark does not come back.
       symptoms: { fever: { is_present: 1 }, cough: { is_present: 0 } },
     })
-    expect(form.state.currentResult).not.toBeNull()
+    // Renewed as a whole: the suspects belong to the result that is shown.
+    const [leading] = form.state.currentResult!.top_diagnoses
+    expect(form.state.suspectedDiseases[0]!.disease_code).toBe(leading!.disease_id)
 
     await form.saveStep2AndNext()
     const codes = (await dbGetAll('secondary_symptoms')).map(({ symptom_code }) => symptom_code)

@@ -9,12 +9,7 @@ import { normaliseSyndromeCode } from '@/records/caseSyndromes'
 import { resetCase, type CaseFormState, type KnownScreening } from '../caseFormState'
 import { defaultDestinationDistrict } from '../profile/destination'
 import { caseToProfile, caseToVitals, yearOf } from '../profile/profileFields'
-import {
-  ensureSymptomRows,
-  followTemperature,
-  highFeverRow,
-  preseedQuickSymptoms,
-} from '../symptoms/symptomRows'
+import { adoptReading, ensureSymptomRows, highFeverRow, preseedQuickSymptoms } from '../symptoms/symptomRows'
 import { findCase, findReferral, findScreening } from './caseSources'
 import { holdCase } from './caseUpload'
 import { applyDraft, applyDraftName, type FormDraft } from './formDraft'
@@ -34,14 +29,20 @@ function isOfAnotherPoe({ notification }: CaseFormState): boolean {
   return true
 }
 
-function quickSymptomsOf(screening: KnownScreening): string[] {
-  const held: unknown = screening.quick_symptoms_json
+function quickSymptomsOf(screening: KnownScreening | null): string[] {
+  const held: unknown = screening?.quick_symptoms_json
   try {
     const codes: unknown = typeof held === 'string' ? JSON.parse(held) : held
     return Array.isArray(codes) ? codes.map(String) : []
   } catch {
     return []
   }
+}
+
+/** What was seen and measured at the desk, as marks of the form. */
+function adoptScreening(state: CaseFormState): void {
+  preseedQuickSymptoms(state, quickSymptomsOf(state.primaryScreening))
+  adoptReading(state)
 }
 
 /** A referral from another phone tells who waits, even where the screening itself can't be had. */
@@ -126,7 +127,7 @@ async function resume(state: CaseFormState, record: SecondaryCase): Promise<void
   ensureSymptomRows(state)
   defaultDestinationDistrict(state)
   showSymptoms(state, symptoms)
-  if (!symptoms.some(({ symptom_code }) => symptom_code.endsWith('fever'))) followTemperature(state)
+  if (!symptoms.some(({ symptom_code }) => symptom_code.endsWith('fever'))) adoptScreening(state)
   for (const { exposure_code, response, details } of exposures)
     state.exposures[exposure_code] = {
       exposure_code,
@@ -187,8 +188,7 @@ export function createCaseLoader(state: CaseFormState, { openCase, analyseAgain 
       const isNew = await openCase()
       if (!isCurrent()) return
       if (isNew) {
-        followTemperature(state)
-        preseedQuickSymptoms(state, quickSymptomsOf(screening))
+        adoptScreening(state)
         return
       }
       record = state.caseRecord

@@ -7,7 +7,7 @@ import type { CaseFormState, StepNumber } from '../caseFormState'
 import { defaultDestinationDistrict } from '../profile/destination'
 import { profileFaults } from '../profile/profileChecks'
 import { profileToCase, temperatureToCase } from '../profile/profileFields'
-import { ensureSymptomRows, buildSymptomRecords } from '../symptoms/symptomRows'
+import { buildSymptomRecords, ensureSymptomRows, isTemperatureSound } from '../symptoms/symptomRows'
 import { holdCase } from './caseUpload'
 import { forgetDraftName, takeDraft } from './formDraft'
 import { activeOfficer, SESSION_EXPIRED } from './officer'
@@ -150,6 +150,7 @@ export function createStepSaves(
 
   const saveStep2AndNext = () =>
     whileBusy(async () => {
+      if (!isTemperatureSound(state)) return
       try {
         const saved = await save({
           fields: stepFields(temperatureToCase(state)),

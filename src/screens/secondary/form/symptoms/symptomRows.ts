@@ -24,8 +24,6 @@ export function tapSymptom(state: CaseFormState, code: string): void {
   const row = state.symptoms[code]
   if (!row) return
   row.is_present = row.is_present === null ? 1 : row.is_present === 1 ? 0 : null
-  state.currentResult = null
-  state.algorithmResult = null
 }
 
 /** It has no card: only the thermometer and a stored case bring it. */
@@ -42,9 +40,28 @@ export function followTemperature(state: CaseFormState): void {
   highFeverRow(state).is_present = marks.high_fever
 }
 
+/** The first screening's reading. A fever that the traveller told of is not gone because the desk found none. */
+export function adoptReading(state: CaseFormState): void {
+  const { fever } = state.symptoms
+  const wasTold = fever?.is_present === 1
+  followTemperature(state)
+  if (wasTold && state.symptoms.high_fever?.is_present !== 1) fever.is_present = 1
+}
+
 export function enterTemperature(state: CaseFormState, value: number | string | null): void {
   state.vitals.temperature_value = value === '' ? null : value
   followTemperature(state)
+}
+
+/** What a thermometer can show of somebody who walks. */
+export const PLAUSIBLE_C = { lowest: 25, highest: 45 }
+
+/** No reading, or one that can be true: 385 is a slip, and no fever. */
+export function isTemperatureSound({ vitals }: Pick<CaseFormState, 'vitals'>): boolean {
+  const { temperature_value, temperature_unit } = vitals
+  const celsius = toCelsius(temperature_value, temperature_unit)
+  if (celsius === null) return temperature_value === null || temperature_value === ''
+  return celsius >= PLAUSIBLE_C.lowest && celsius <= PLAUSIBLE_C.highest
 }
 
 const LONGEST_TEXT = 500
