@@ -111,12 +111,13 @@ export function createReferralActions(queue: ReferralQueue, { isOnline, tell, op
     if (!uuid) return void tell(t('Referral ID missing — please refresh.'), 'warning')
     if (opening.value === uuid) return
     opening.value = uuid
-    // The officer has tapped another traveller meanwhile.
+    // The officer has tapped another traveller meanwhile, or gone to another page.
     const isOvertaken = () => opening.value !== uuid
     try {
       if ((await isSettled(uuid)) || isOvertaken()) return
-      if (!(await isStaged(row)))
-        tell(t('Could not stage this case offline. Please retry or check storage.'), 'danger')
+      const isThere = await isStaged(row)
+      if (isOvertaken()) return
+      if (!isThere) tell(t('Could not stage this case offline. Please retry or check storage.'), 'danger')
       else await openPage(caseFormOf(uuid))
     } catch (error) {
       console.error('[NQ] openReferralCase', messageOf(error))
@@ -124,6 +125,11 @@ export function createReferralActions(queue: ReferralQueue, { isOnline, tell, op
     } finally {
       if (!isOvertaken()) opening.value = null
     }
+  }
+
+  /** To be called when the queue is left: a slow answer must not pull the officer back. */
+  function stopOpening(): void {
+    opening.value = null
   }
 
   function openDamagedCase({ client_uuid }: DamagedReferral): void {
@@ -235,6 +241,7 @@ export function createReferralActions(queue: ReferralQueue, { isOnline, tell, op
     cancelling,
     retrying,
     openReferralCase,
+    stopOpening,
     openDamagedCase,
     mayCancel,
     cancelReferral,

@@ -335,6 +335,17 @@ describe('opening and cancelling', () => {
     expect(told).toEqual([])
   })
 
+  it('opens nothing any more once the officer has gone to another page', async () => {
+    const { queue, opened, openReferralCase, stopOpening } = await withReferral()
+    server.controls!.disturb({ path: '/by-notification/', delayMs: 100 })
+    const slow = openReferralCase(queue.row('Ada Merrow'))
+    stopOpening()
+    await slow
+    expect(opened).toEqual([])
+    await openReferralCase(queue.row('Ada Merrow'))
+    expect(opened).toHaveLength(1)
+  })
+
   it('closes the referral instead when its case was finished on another device', async () => {
     const { queue, made, opened, told, openReferralCase } = await withReferral()
     const row = queue.row('Ada Merrow')
