@@ -2,6 +2,7 @@ import { performance } from 'node:perf_hooks'
 import { pathToFileURL } from 'node:url'
 import { assembleDiseases } from '@/intelligence/assemble'
 import { builtinKnowledge } from '@/intelligence/knowledge/knowledgeBase'
+import { everydayNationalAlarms } from '@/intelligence/testing/everydayIllnesses'
 import { accuracyOf, analyse, falseAlarms, presentations } from '@/intelligence/testing/presentations'
 
 const ROUNDS = 20
@@ -17,6 +18,11 @@ export function benchEngine(): void {
   console.log(`  not first: ${missed.join(', ')}`)
   const alarms = falseAlarms(diseases)
   console.log(`benign travellers with HIGH or CRITICAL risk: ${alarms.length} ${alarms.join(', ')}`.trimEnd())
+
+  const everyday = everydayNationalAlarms(diseases)
+  console.log(
+    `everyday illnesses with a national alarm: ${everyday.alarms.length} of ${everyday.travellers} (${[...new Set(everyday.alarms)].join('; ')})`,
+  )
 
   const times: number[] = []
   for (let round = 0; round < ROUNDS; round += 1)

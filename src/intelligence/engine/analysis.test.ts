@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest'
 import { assembleDiseases } from '../assemble'
 import { DISEASES } from '../diseases'
+import { mapToEngineCodes } from '../exposures/catalogue'
 import { builtinKnowledge } from '../knowledge/knowledgeBase'
 import { accuracyOf, falseAlarms } from '../testing/presentations'
 import { engineOver } from '../testing/smallBase'
@@ -42,6 +43,50 @@ describe('travellers as they come', () => {
       vitals: { temperature_c: 38.6 },
     })
     expect(ill.ihr_risk).toMatchObject({ risk_level: 'CRITICAL', routing_level: 'NATIONAL' })
+  })
+})
+
+describe('who hears of a traveller', () => {
+  const illRelative = mapToEngineCodes([{ exposure_code: 'CONTACT_PERSON_INFECTIOUS', response: 'YES' }])
+  const noCold = ['cough', 'coryza', 'sore_throat', 'vomiting']
+  const rash = ['fever', 'rash_maculopapular']
+
+  it.each<[string, string[], Findings, string]>([
+    [
+      'measles caught at home',
+      [...rash, 'coryza', 'conjunctivitis'],
+      { exposures: illRelative },
+      'HIGH DISTRICT',
+    ],
+    [
+      'rubella caught at home',
+      [...rash, 'retroauricular_lymph_nodes'],
+      { exposures: illRelative },
+      'HIGH DISTRICT',
+    ],
+    ['scarlet fever', [...rash, 'sore_throat'], { exposures: illRelative }, 'HIGH DISTRICT'],
+    ['a feverish cold', ['fever', 'cough', 'coryza', 'sore_throat'], {}, 'MEDIUM DISTRICT'],
+    [
+      'Zika after mosquito bites, without a cold',
+      [...rash, 'conjunctivitis', 'joint_pain'],
+      { exposures: ['mosquito_exposure'], visited: ['BR'], absent: noCold },
+      'CRITICAL NATIONAL',
+    ],
+    [
+      'smallpox',
+      ['fever', 'rash_vesicular_pustular', 'rash_face_first'],
+      { exposures: illRelative },
+      'CRITICAL NATIONAL',
+    ],
+    [
+      'yellow fever without a rash',
+      ['fever', 'jaundice', 'vomiting'],
+      { exposures: ['mosquito_exposure'], visited: ['GH'], absent: ['rash_maculopapular'] },
+      'CRITICAL NATIONAL',
+    ],
+  ])('%s', (_, present, findings, expected) => {
+    const { risk_level, routing_level } = analyse(present, findings).ihr_risk
+    expect(`${risk_level} ${routing_level}`).toBe(expected)
   })
 })
 
