@@ -114,7 +114,11 @@ test('a restart loses no record, also after a crash in the middle of a write', a
 test('a void reaches the device that captured the traveller, and closes the referral', async () => {
   const { data } = await post('/primary-screenings', screening('s-1'))
   const versionOnDevice = 4
-  const voided = await send('PATCH', `/primary-records/${data.id}/void`, { void_reason: 'Entered twice' })
+  const voidAs = (user_id?: number) =>
+    send('PATCH', `/primary-records/${data.id}/void`, { user_id, void_reason: 'Entered twice' })
+  const ELSEWHERE = 8
+  expect([(await voidAs()).status, (await voidAs(ELSEWHERE)).status]).toEqual([401, 404])
+  const voided = await voidAs(PRIMARY)
   expect(voided.data).toMatchObject({
     record_status: 'VOIDED',
     can_void: false,
@@ -303,4 +307,21 @@ test('an administrator hands out no higher role and no place beyond the own one'
     expect(await send('PATCH', `/users/${POE_ADMIN}`, refused)).toMatchObject({ status: 403 })
   }
   expect(await post('/users', account('SCREENER', place))).toMatchObject({ status: 201 })
+})
+
+test('an administrator who switches off the own account is refused, from the row and from the form', async () => {
+  const POE_ADMIN = 4
+  const own = (await get('/users', POE_ADMIN)).data.find(({ id }: { id: number }) => id === POE_ADMIN)
+  const change = (more: object, path = '') =>
+    send('PATCH', `/users/${POE_ADMIN}${path}`, { ...own, user_id: POE_ADMIN, ...more })
+  expect(await change({ is_active: 0 }, '/status')).toMatchObject({ status: 409 })
+  expect(await change({ is_active: 0 })).toMatchObject({ status: 409 })
+  expect(await change({ role_key: 'SCREENER' })).toMatchObject({ status: 409 })
+  expect(await change({ phone: '+990 1' })).toMatchObject({ status: 200, data: { is_active: true } })
+})
+
+test('nobody changes how another is told of alerts', async () => {
+  const change = (user: number) =>
+    send('PATCH', `/users/${PRIMARY}/notification-prefs?user_id=${user}`, { sms: true })
+  expect([(await change(SECONDARY)).status, (await change(PRIMARY)).status]).toEqual([403, 200])
 })

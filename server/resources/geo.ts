@@ -157,8 +157,13 @@ export const geo: Resource = (api, { database }) => {
     if (!poe_name || Object.keys(faults).length) return invalid(c, faults)
     const district_id = Number(body.district_id)
     const others = heldPoes().filter(({ id }) => id !== stored?.id)
-    if (others.some((poe) => poe.district_id === district_id && isSameName(poe.poe_name, poe_name)))
-      return refused(c, 409, 'There is already a point of entry of this name in this district.')
+    const namesake = others.find(
+      (poe) => poe.district_id === district_id && isSameName(poe.poe_name, poe_name),
+    )
+    if (namesake) {
+      const state = namesake.is_active ? '' : ' It is switched off.'
+      return refused(c, 409, `There is already a point of entry of this name in this district.${state}`)
+    }
     const poe_code = trimmed(body.poe_code) ?? stored?.poe_code ?? newCode(countryOf(body), district_id)
     if (others.some((poe) => isSameName(poe.poe_code, poe_code)))
       return refused(c, 409, 'Another point of entry has this code.')

@@ -13,6 +13,8 @@ export const notificationPreferences: Resource = (api, { database }) => {
   api.patch('/users/:id/notification-prefs', async (c) => {
     const account = accountsOf(database).get(Number(c.req.param('id')))
     if (!account) return refused(c, 404, 'There is no such account.')
+    if (!account.is_active || Number(c.req.query('user_id')) !== account.id)
+      return refused(c, 403, 'Everybody changes their own preferences only.')
     const preferences = database.table<Preferences>('notification_preferences')
     const stored = { ...preferences.get(account.id), ...readFields(FIELDS, await bodyOf(c)), id: account.id }
     database.write(preferences.change(stored))

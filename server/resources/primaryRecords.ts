@@ -5,7 +5,7 @@ import { alertsOf } from '../domain/alerts'
 import { caseOfReferral } from '../domain/cases'
 import { readTime } from '../times'
 import { isInPeriod, pageOf, searchOf, type Query } from '../domain/pages'
-import { forReader } from '../domain/scope'
+import { forReader, seesOf } from '../domain/scope'
 import {
   referralOf,
   referralsOf,
@@ -177,9 +177,12 @@ export const primaryRecords: Resource = (api, { database }) => {
   )
 
   api.patch('/primary-records/:id/void', async (c) => {
-    const reason = String((await bodyOf(c)).void_reason ?? '').trim()
+    const body = await bodyOf(c)
+    const sees = seesOf(database, body.user_id)
+    if (!sees) return refused(c, 401, 'No active account has this user id.')
+    const reason = String(body.void_reason ?? '').trim()
     const screening = screeningsOf(database).get(Number(c.req.param('id')))
-    if (!screening) return refused(c, 404, 'There is no such screening.')
+    if (!screening || !sees(screening)) return refused(c, 404, 'There is no such screening.')
     if (!reason) return invalid(c, { void_reason: ['A void needs a reason.'] })
     return accepted(
       c,

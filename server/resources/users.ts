@@ -151,6 +151,12 @@ export const users: Resource = (api, { database }) => {
     return mayHandOut(userId, account) ? account : tooMuch(c)
   }
 
+  /** An administrator's slip on the own account would leave nobody signed in to mend it. */
+  const locksOut = (userId: unknown, account: Account, next: Pick<Account, 'is_active' | 'role_key'>) =>
+    account.id === Number(userId) && (!next.is_active || next.role_key !== account.role_key)
+  const lockedOut = (c: Context) =>
+    refused(c, 409, 'Nobody switches off their own account or changes its role. Ask another administrator.')
+
   api.patch('/users/:id', async (c) => {
     const body = await bodyOf(c)
     const account = target(c, body.user_id)
@@ -159,6 +165,7 @@ export const users: Resource = (api, { database }) => {
     if (Object.keys(faults).length) return unfit(c, faults)
     const fields = received(body)
     if (!mayHandOut(body.user_id, fields)) return tooMuch(c)
+    if (locksOut(body.user_id, account, fields)) return lockedOut(c)
     if (isTaken(fields, account.id)) return refused(c, 409, 'Username or email already taken.')
     const password = body.password
       ? { password_hash: await hashPassword(String(body.password)), has_demo_password: false }
@@ -172,7 +179,9 @@ export const users: Resource = (api, { database }) => {
     const body = await bodyOf(c)
     const account = target(c, body.user_id)
     if (account instanceof Response) return account
-    const changed = { ...account, is_active: Boolean(body.is_active), updated_at: now() }
+    const is_active = Boolean(body.is_active)
+    if (locksOut(body.user_id, account, { ...account, is_active })) return lockedOut(c)
+    const changed = { ...account, is_active, updated_at: now() }
     database.write(accounts.change(changed))
     return accepted(c, listed(changed))
   })

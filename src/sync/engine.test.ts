@@ -23,7 +23,7 @@ import { flushAll, getPendingCounts, kick, resetStaleRecords } from './engine'
 import { onSyncEvent } from './events'
 import { rearmAll } from './rearm'
 
-const officer = { id: 6, role_key: 'POE_SECONDARY', country_code: 'QL', poe_code: 'QL-KESTREL-001' }
+const officer = { id: 6, role_key: 'POE_SECONDARY', country_code: 'QL', poe_code: 'QL-ORVANECI-001' }
 let signedIn: object = officer
 const dataDir = mkdtempSync(join(tmpdir(), 'engine-'))
 let server: RunningServer

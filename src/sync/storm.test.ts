@@ -14,7 +14,7 @@ vi.mock('@/core/appConfig', async (original) => {
   return { APP_CONFIG: { ...APP_CONFIG, SYNC_TIMEOUT_MS: 40 } }
 })
 
-const officer = { id: 5, role_key: 'POE_PRIMARY', country_code: 'QL', poe_code: 'QL-KESTREL-001' }
+const officer = { id: 5, role_key: 'POE_PRIMARY', country_code: 'QL', poe_code: 'QL-ORVANECI-001' }
 const stored = new Map([['AUTH_DATA', JSON.stringify(officer)]])
 const storage = {
   getItem: (key: string) => stored.get(key) ?? null,

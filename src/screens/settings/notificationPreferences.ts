@@ -34,6 +34,7 @@ export function savePreferences({ sms, email, sms_number, email_address }: Notif
   // A refusal changes nothing on this device, so nobody waits for the answer.
   void requestJson(`/users/${encodeURIComponent(id)}/notification-prefs`, {
     method: 'PATCH',
+    query: { user_id: id },
     body: { in_app: true, ...preferences },
   })
   return true

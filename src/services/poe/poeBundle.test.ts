@@ -59,6 +59,13 @@ describe('a refresh', () => {
     expect(poeDisplayName('ql-hill-001')).toBe('Hill Gate')
   })
 
+  it('leaves their names to the points of entry that it takes away', async () => {
+    globalThis.POE_MAIN = bundleWith(HILL)
+    answerWith({ data: bundleWith({ id: 8, poe_code: 'QL-BAY-001', poe_name: 'Bay' }) })
+    await refreshPoeBundle()
+    expect(poeDisplayName('ql-hill-001')).toBe('Hill Gate')
+  })
+
   it.each([
     ['unchanged', null, { status: 304 }],
     ['without points of entry', { data: bundleWith() }, {}],

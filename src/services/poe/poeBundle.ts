@@ -4,6 +4,7 @@ import { readJson, writeJson } from '@/core/storage'
 import { whenOnlineAgain } from '../whenOnlineAgain'
 import { isUsableBundle, type PoeBundle } from './bundle'
 import { BUILTIN_POE_BUNDLE } from './builtinBundle'
+import { keepFormerNames } from './poeNames'
 
 declare global {
   /** The points of entry in force. Replaced as a whole, never changed in place. */
@@ -26,6 +27,7 @@ function replacePoeBundle(
   data: PoeBundle,
   about: { etag: string | null; version: unknown; counts: unknown; source?: string },
 ): void {
+  keepFormerNames(globalThis.POE_MAIN, data)
   globalThis.POE_MAIN = data
   const { etag, version } = about
   writeJson(CACHE_KEY, { data, etag, version, fetched_at: Date.now() } satisfies CachedBundle)

@@ -51,20 +51,24 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
     provinces: [] as GeoProvince[],
     districts: [] as GeoDistrict[],
     hospitals: [] as object[],
+    /** Points of entry that the bundle leaves out, and nobody can choose. */
+    switchedOff: [] as ServerPoeRow[],
   })
 
   async function loadDirectories(): Promise<void> {
     if (!serverBase()) return
     try {
-      const [provinces, districts, hospitals] = await Promise.all([
+      const [provinces, districts, hospitals, poes] = await Promise.all([
         geoApiRequest<GeoProvince[]>('GET', ofCountry('provinces')),
         geoApiRequest<GeoDistrict[]>('GET', ofCountry('districts')),
         geoApiRequest<object[]>('GET', ofCountry('hospitals')),
+        geoApiRequest<ServerPoeRow[]>('GET', ofCountry('poes')),
       ])
       Object.assign(tables, {
         provinces: provinces?.data ?? [],
         districts: districts?.data ?? [],
         hospitals: hospitals?.data ?? [],
+        switchedOff: (poes?.data ?? []).filter(({ is_active }) => is_active === false || is_active === 0),
       })
     } catch (error) {
       console.warn('[POEs] loadDirectories', messageOf(error))
@@ -144,6 +148,7 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
 
   return {
     tables,
+    loadDirectories,
     ensureDirectories,
     rowToEdit,
     rowToDelete,

@@ -92,6 +92,16 @@ export const poeFormOf = (row: ServerPoeRow): Partial<GeoForm> => ({
   is_active: Boolean(row.is_active),
 })
 
+const sameText = (one: string | null | undefined, other: string) =>
+  (one ?? '').trim().toLowerCase() === other.trim().toLowerCase()
+
+/** The one among them that a new point of entry would repeat. */
+export const repeatedPoe = (
+  { name, district_id }: GeoForm,
+  rows: readonly ServerPoeRow[],
+): ServerPoeRow | undefined =>
+  rows.find((row) => sameText(row.poe_name, name) && Number(row.district_id) === Number(district_id))
+
 const isId = (value: unknown) => Number.isFinite(Number(value)) && Number(value) > 0
 const idOrNull = (value: unknown) => (isId(value) ? Number(value) : null)
 const textOrNull = (text: string) => text.trim() || null
