@@ -19,6 +19,14 @@ test('a new point of entry is in every form at once, and goes again', async ({ p
 
   await page.getByLabel('Search points of entry').fill(name)
   await page.getByRole('button', { name, exact: false }).click()
+  await page.getByRole('button', { name: 'Edit POE' }).click()
+  await page.getByRole('switch', { name: 'Active', exact: true }).click()
+  await page.getByRole('button', { name: 'Save Changes' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Switch off' }).click()
+  await expect(page.getByText('No POEs Found')).toBeVisible()
+  await page.getByRole('button', { name: 'Switch on again' }).click()
+
+  await page.getByRole('button', { name, exact: false }).click()
   await page.getByRole('button', { name: 'Delete POE' }).click()
   const question = page.getByRole('alertdialog')
   await page.route('**/api/geo/poes/*', (route) =>

@@ -108,6 +108,14 @@ it('closes its list, not the sheet around it, and on a press outside', async () 
   await select.press('Escape')
   expect(sheetKeys).not.toHaveBeenCalled()
   expect(select.trigger.getAttribute('aria-expanded')).toBe('false')
+  expect(document.activeElement).toBe(select.trigger)
+
+  await select.open()
+  await select.search('ke')
+  const clear = document.querySelector<HTMLElement>('.panel button')!
+  clear.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true, cancelable: true }))
+  await nextTick()
+  expect(select.trigger.getAttribute('aria-expanded')).toBe('false')
 
   await select.open()
   document.body.click()

@@ -31,6 +31,16 @@ export const pageShown = (): Promise<void> =>
     )
   })
 
+/**
+ * Of two sheets that close in one instant the kit takes neither for the last: the page stays hidden from screen
+ * readers, and does not scroll. Called when one is gone.
+ */
+export function releasePage(): void {
+  if (document.querySelector(`:is(${OVERLAYS}):not(.overlay-hidden)`)) return
+  document.querySelector('#main-content')?.removeAttribute('aria-hidden')
+  document.body.classList.remove('backdrop-no-scroll')
+}
+
 /** Which layers cover an element now, with their options. */
 const covers = new Map<Element, Map<Element, CoverOptions>>()
 

@@ -13,6 +13,9 @@ const SEPARATOR = '__sep__'
 const RULE = '─'.repeat(13)
 
 const textOf = (value: unknown): string => (value == null ? '' : String(value))
+/** Nobody types the accents of "Côte d'Ivoire" on a phone. */
+const plain = (text: string): string =>
+  text.normalize('NFD').replace(/\p{M}/gu, '').replaceAll('’', "'").toLowerCase()
 
 /** Values are the same when they read the same: the number 5 and the text "5". */
 export const sameValue = (one: unknown, other: unknown): boolean => String(one) === String(other)
@@ -28,13 +31,13 @@ export function selectRows(options: readonly object[], valueKey: string, labelKe
       label: separator && label === RULE ? 'All countries' : label,
       value,
       separator,
-      found: `${label}\n${textOf(value)}\n${textOf(fields.alias)}`.toLowerCase(),
+      found: plain(`${label}\n${textOf(value)}\n${textOf(fields.alias)}`),
     }
   })
 }
 
 export function matchingRows(rows: readonly SelectRow[], search: string): readonly SelectRow[] {
-  const wanted = search.trim().toLowerCase()
+  const wanted = plain(search.trim())
   if (!wanted) return rows
   return rows.filter((row) => !row.separator && row.found.includes(wanted))
 }
