@@ -110,6 +110,15 @@ export async function requestJson<T = unknown>(
 }
 
 /**
+ * The server's own yes or no; null when it gave none. A network's log-in page, a gateway or a server in trouble
+ * has not looked at what was asked, whatever it answers.
+ */
+export function serverSaid({ status, ok, body }: RequestResult): boolean | null {
+  if (typeof body?.success !== 'boolean' || status >= 500 || status === 429) return null
+  return ok && body.success
+}
+
+/**
  * The floor under every uploader's own rule: why this answer is no success, else null.
  * The log-in page of an airport's Wi-Fi answers 200 too.
  */

@@ -1,6 +1,6 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { requestJson, type RequestOptions, type RequestResult } from '@/core/http'
+import { requestJson, serverSaid, type RequestOptions, type RequestResult } from '@/core/http'
 import type { PassSummary, SelfScreeningRecord } from '@/db/selfScreeningRecord'
 import { upper, type Enrichment } from './passRules'
 
@@ -17,22 +17,32 @@ export const askSelfScreenings = <T>(path = '', { query, ...options }: RequestOp
 const pathOf = (reference: string, action = '') => `/${encodeURIComponent(reference)}${action}`
 
 export type PassAnswer =
-  { outcome: 'valid'; pass: PassSummary } | { outcome: 'invalid' } | { outcome: 'unreachable' }
+  | { outcome: 'valid'; pass: PassSummary }
+  | { outcome: 'invalid' }
+  /** Nobody has judged the pass: no answer came, or something else answered in the server's place. */
+  | { outcome: 'unreachable' }
+  | { outcome: 'unanswered' }
 
-/** Asks the server whether a pass is genuine. Whatever is not a clear yes is none. */
+/** Asks the server whether a pass is genuine. Only its own word counts, for a yes and for a no. */
 export async function verifyHealthPass(token: string): Promise<PassAnswer> {
   const address = `/public/self-screen/verify/${encodeURIComponent(token)}`
-  const { status, ok, body, failure } = await requestJson<PassSummary>(address, { timeoutMs })
-  if (failure) return { outcome: 'unreachable' }
-  if (status === 404 || !body?.success) return { outcome: 'invalid' }
-  return ok ? { outcome: 'valid', pass: body.data ?? ({} as PassSummary) } : { outcome: 'unreachable' }
+  const answer = await requestJson<PassSummary>(address, { timeoutMs })
+  const isGenuine = serverSaid(answer)
+  if (isGenuine === null) return { outcome: answer.failure ? 'unreachable' : 'unanswered' }
+  return isGenuine
+    ? { outcome: 'valid', pass: answer.body?.data ?? ({} as PassSummary) }
+    : { outcome: 'invalid' }
 }
 
 export const fetchScreening = (reference: string): Promise<RequestResult<SelfScreeningRecord>> =>
   askSelfScreenings(pathOf(reference))
 
-const recordIn = ({ ok, body }: RequestResult<SelfScreeningRecord>) =>
-  ok && body?.success ? (body.data ?? null) : null
+export const recordIn = (answer: RequestResult<SelfScreeningRecord>) =>
+  serverSaid(answer) ? (answer.body?.data ?? null) : null
+
+/** The server's own word, not that of a network which knows no such page. */
+export const isNotFound = (answer: RequestResult): boolean =>
+  answer.status === 404 && serverSaid(answer) === false
 
 /** The declaration behind a pass, where it lies within the officer's scope. */
 export async function loadScreeningInScope(
@@ -42,7 +52,7 @@ export async function loadScreeningInScope(
   const answer = await fetchScreening(reference)
   const record = recordIn(answer)
   if (record) return { state: 'inscope', record }
-  return { state: answer.status === 404 ? 'outscope' : 'err', record: null }
+  return { state: isNotFound(answer) ? 'outscope' : 'err', record: null }
 }
 
 export type OfficerAction = 'route' | 'use' | 'revoke' | 'acknowledge' | 'close'
@@ -75,7 +85,7 @@ export type ActionOutcome =
 export const UNREACHABLE = 'Network error — try again when online.'
 
 /**
- * Sends an officer's decision. When no answer comes it may have arrived all the same, so the record is asked
+ * Sends an officer's decision. Without the server's answer it may have arrived all the same, so the record is asked
  * before the officer is told to try again.
  */
 export async function sendAction(
@@ -85,12 +95,12 @@ export async function sendAction(
 ): Promise<ActionOutcome> {
   const body = action === 'route' ? {} : { action, ...(action === 'close' && { note }) }
   const answer = await askSelfScreenings(pathOf(reference, PATHS[action]), { method: 'POST', body })
-  const { ok, status, failure } = answer
+  const { status } = answer
   const message = answer.body?.message || null
-  if (ok && answer.body?.success) return { done: true, message }
-  if (!failure) return { done: false, message, status }
+  const isDone = serverSaid(answer)
+  if (isDone !== null) return { done: isDone, message, status }
   const record = recordIn(await fetchScreening(reference))
   return record && IS_DONE[action](record)
     ? { done: true, message: null }
-    : { done: false, message: UNREACHABLE, status }
+    : { done: false, message: answer.body ? message : UNREACHABLE, status }
 }

@@ -1,7 +1,8 @@
 import { reactive } from 'vue'
+import type { RequestResult } from '@/core/http'
 import type { SelfScreeningRecord } from '@/db/selfScreeningRecord'
 import { t, tWith } from '@/i18n/displayLanguage'
-import { fetchScreening, sendAction, type OfficerAction } from '../requests'
+import { fetchScreening, isNotFound, recordIn, sendAction, type OfficerAction } from '../requests'
 import { keepSummaryOf, readCachedSummary, toPartialRecord } from '../summaries'
 
 type DetailAction = Exclude<OfficerAction, 'route'>
@@ -58,8 +59,8 @@ export function createScreeningDetail({ ask, tell, changed }: DetailHost) {
   })
   let latest = 0
 
-  function failureNotice(status: number): string {
-    const isAway = status === 0
+  function failureNotice(answer: RequestResult): string {
+    const isAway = answer.failure !== null
     if (detail.record && !detail.record._partial)
       return t('Not updated — showing the record as it was loaded before.')
     if (detail.record)
@@ -67,7 +68,7 @@ export function createScreeningDetail({ ask, tell, changed }: DetailHost) {
         ? t('Showing cached summary — reconnect for full record.')
         : t('Showing cached summary — full record offline.')
     if (isAway) return t('Offline — full record unavailable. Reconnect to view details.')
-    return status === 404 ? t('Record not found.') : t('Could not load record.')
+    return isNotFound(answer) ? t('Record not found.') : t('Could not load record.')
   }
 
   async function load(): Promise<void> {
@@ -79,11 +80,12 @@ export function createScreeningDetail({ ask, tell, changed }: DetailHost) {
     const summary = detail.record ? null : await readCachedSummary(reference)
     if (number !== latest) return
     if (summary) detail.record = toPartialRecord(summary)
-    const { ok, status, body } = await request
+    const answer = await request
     if (number !== latest) return
     detail.isLoading = false
-    if (ok && body?.success && body.data) detail.record = body.data
-    else detail.notice = failureNotice(status)
+    const record = recordIn(answer)
+    if (record) detail.record = record
+    else detail.notice = failureNotice(answer)
   }
 
   /** Null closes it. */

@@ -1,5 +1,6 @@
 import { computed, reactive, shallowRef } from 'vue'
 import { readSignedInUser } from '@/access/session'
+import { serverSaid } from '@/core/http'
 import type { SelfScreeningSummary } from '@/db/selfScreeningRecord'
 import { askSelfScreenings } from '../requests'
 import { keepListed, readCachedSummaries } from '../summaries'
@@ -55,11 +56,12 @@ export function createScreeningList() {
   async function fetchPage(page: number, isMore: boolean): Promise<void> {
     const userId = readSignedInUser().id
     const asked = { ...filter }
-    const { ok, body } = await askSelfScreenings<ListAnswer>('', { query: listQuery(page, asked) })
+    const answer = await askSelfScreenings<ListAnswer>('', { query: listQuery(page, asked) })
     if (owner !== userId) return
-    list.isReachable = ok
-    const data = ok && body?.success ? (body.data ?? {}) : null
-    if (!data) return
+    const isAnswered = serverSaid(answer)
+    list.isReachable = isAnswered !== null
+    if (!isAnswered) return
+    const data = answer.body?.data ?? {}
     const answered = Array.isArray(data.rows) ? data.rows : []
     const before = isMore ? rows.value : []
     const known = new Set(before.map(({ public_ref }) => public_ref))

@@ -70,15 +70,24 @@ test.each([
   expect(mayManage.value).toBe(poe === HERE)
 })
 
-test('a forged code is no pass, and a server that is away says nothing about it', async () => {
-  const { check, guide, verify } = newCheck()
+test('a forged code is no pass, and whoever answers in place of the server says nothing about it', async () => {
+  const { check, guide, verify, tryAgain } = newCheck()
   const pass = issue()
   await verify(`${pass.public_ref}.${'0'.repeat(32)}`)
   expect(check).toMatchObject({ state: 'result', pass: null, verdict: { label: 'Invalid pass' } })
-  server.controls!.disturb({ path: '/verify/', drop: 'before' })
-  await verify(tokenOf(pass))
-  expect(check).toMatchObject({ state: 'neterror', pass: null, verdict: null })
-  expect(guide.value).toBeNull()
+  for (const [trouble, state] of [
+    [{ drop: 'before' }, 'unreachable'],
+    [{ status: 500 }, 'unanswered'],
+    [{ status: 404, body: '<h1>Welcome to the airport</h1>' }, 'unanswered'],
+    [{ status: 200, body: { url: 'https://login.example' } }, 'unanswered'],
+  ] as const) {
+    server.controls!.disturb({ path: '/verify/', ...trouble })
+    await verify(tokenOf(pass))
+    expect(check).toMatchObject({ state, pass: null, verdict: null })
+    expect(guide.value).toBeNull()
+  }
+  await tryAgain()
+  expect(check.verdict?.label).toBe('Valid pass')
 })
 
 test('what is shown belongs to the pass that was checked last', async () => {

@@ -30,7 +30,7 @@ const NOTHING = {
 /** One pass from its token to the officer's decision. All that it shows belongs to the token checked last. */
 export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
   const check = reactive({
-    state: 'none' as 'none' | 'verifying' | 'result' | 'neterror',
+    state: 'none' as 'none' | 'verifying' | 'result' | 'unreachable' | 'unanswered',
     ...NOTHING,
     isRouting: false,
     isChanging: false,
@@ -52,14 +52,19 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
     if (record?.pass_status) showStatus(record.pass_status)
   }
 
+  async function loadDeclaration(): Promise<void> {
+    check.enrichment = 'loading'
+    await enrich(latest, check.pass!.public_ref)
+  }
+
   async function verify(scanned: string): Promise<void> {
     const number = ++latest
     token = scanned
     Object.assign(check, NOTHING, { state: 'verifying' })
     const answer = await verifyHealthPass(scanned)
     if (number !== latest) return
-    if (answer.outcome === 'unreachable') {
-      check.state = 'neterror'
+    if (answer.outcome === 'unreachable' || answer.outcome === 'unanswered') {
+      check.state = answer.outcome
       return
     }
     check.state = 'result'
@@ -70,20 +75,19 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
     check.pass = answer.pass
     showStatus(answer.pass.pass_status)
     beep(check.verdict?.kind === 'ok')
-    check.enrichment = 'loading'
-    await enrich(number, answer.pass.public_ref)
+    await loadDeclaration()
   }
+
+  const tryAgain = () => verify(token)
 
   /** Asks about the same pass again without taking away what is shown; that stays when no answer comes. */
   async function verifyAgain(): Promise<void> {
     if (!check.pass) return
     const number = ++latest
     const answer = await verifyHealthPass(token)
-    if (number !== latest || answer.outcome === 'unreachable') return
-    if (answer.outcome === 'invalid') {
-      Object.assign(check, NOTHING, { verdict: INVALID_PASS })
-      return
-    }
+    if (number !== latest) return
+    if (answer.outcome === 'invalid') Object.assign(check, NOTHING, { verdict: INVALID_PASS })
+    if (answer.outcome !== 'valid') return
     check.pass = answer.pass
     showStatus(answer.pass.pass_status)
     await enrich(number, answer.pass.public_ref)
@@ -176,6 +180,8 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
     mayManage,
     isRecorded,
     verify,
+    tryAgain,
+    loadDeclaration,
     verifyAgain,
     routeSelfScreening,
     applyPassAction,
