@@ -65,6 +65,11 @@ function asEnvelope(text: string): ApiResponse | null {
   }
 }
 
+let failedRequests = 0
+
+/** Goes up with every request that the server did not answer as a server in order does. */
+export const countFailedRequests = (): number => failedRequests
+
 /** One request. It never throws and never judges: each caller reads the outcome by its own rule. */
 export async function requestJson<T = unknown>(
   path: string,
@@ -94,6 +99,7 @@ export async function requestJson<T = unknown>(
       ...(options.credentials ? { credentials: options.credentials } : {}),
     })
     const body = asEnvelope(await answer.text()) as ApiResponse<T> | null
+    if (answer.status >= 500) failedRequests += 1
     return {
       status: answer.status,
       ok: answer.ok,
@@ -102,6 +108,7 @@ export async function requestJson<T = unknown>(
       header: (name) => answer.headers.get(name),
     }
   } catch {
+    failedRequests += 1
     return { status: 0, ok: false, body: null, failure: timedOut ? 'timeout' : 'network', header: () => null }
   } finally {
     clearTimeout(timer)

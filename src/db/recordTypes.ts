@@ -195,6 +195,8 @@ export interface SecondaryCase extends RecordEnvelope {
   symptoms_summary?: unknown
   /** Known from a list alone: without its details and lists, which the server still has to tell. */
   is_partial?: boolean
+  /** Who made this device's last change of the case; it stays on this device. */
+  saved_by_user_id?: number | null
   /** What the case form held when it was left; it stays on this device. */
   form_draft?: object | null
 }

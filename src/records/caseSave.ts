@@ -1,3 +1,4 @@
+import { readSignedInUser } from '@/access/session'
 import { nowTimestamp } from '@/core/recordTime'
 import { inTransaction, plainCopy, type WriteTransaction } from '@/db/operations'
 import type { CaseAlert, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
@@ -107,6 +108,7 @@ export async function saveCase(save: CaseSave): Promise<SavedCase> {
       ...(stored ?? held),
       ...fields,
       ...edited,
+      saved_by_user_id: readSignedInUser().id ?? null,
       record_version: Math.max(versionOf(held), stored ? versionOf(stored) : 0) + 1,
       updated_at,
     }

@@ -1,19 +1,31 @@
 import { APP_CONFIG } from '@/core/appConfig'
 import type { RequestResult } from '@/core/http'
-import { dbGet } from '@/db/operations'
+import { dbGet, dbKeysByIndex } from '@/db/operations'
 import type { CaseStatus, SecondaryCase } from '@/db/recordTypes'
-import { nextVersion, versionOf } from '@/db/recordVersion'
+import { versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import { buildCaseSyncPayload, type CaseBodyOptions } from '@/records/caseBody'
+import type { ServerCaseCopy } from '@/records/caseCopy'
 import { buildCaseHeaderBody } from '@/records/caseHeaderBody'
 import { isFinished } from '@/records/caseOutcome'
-import { confirmCaseNumber, noteCaseNumber } from './caseNumber'
+import { followEnding, isOwnEnding } from '@/records/followedCase'
 import { emitSyncEvent } from './events'
-import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from './recordState'
+import { noteOvertaken } from './overtakenCases'
+import {
+  answered,
+  isUpToDate,
+  markAttempting,
+  markFailed,
+  markSynced,
+  patchRecord,
+  startedAfresh,
+} from './recordState'
 import { postSyncJson, reportedRequest } from './reportedRequest'
 import { serverNow } from './serverTime'
+import { confirmNumber, forgetNumber } from './serverNumber'
 import { isClientError } from './stores/outcome'
+import { noteNumber } from './trustedNumbers'
 import { inTurn } from './turns'
 import { isLasting, uploadOutcome, type StoredAnswer, type UploadOutcome } from './uploadOutcome'
 
@@ -46,8 +58,11 @@ export type CaseOutcome =
   | { kind: 'current' }
   /** The server holds a higher version and kept it; the case goes out again above that. */
   | { kind: 'stale'; version: number }
-  /** The server's case had been finished before: this one follows it. */
-  | { kind: 'followed'; status: CaseStatus }
+  /**
+   * The server's case had been finished before: this one follows it. `isOvertaken` when that was somebody else's
+   * doing, so that what this device had to say was not taken.
+   */
+  | { kind: 'followed'; status: CaseStatus; isOvertaken: boolean }
   | { kind: 'refused' | 'unheard'; step: CaseStep; why: string }
   /** It can't be sent as it is, or somebody is writing to it all the time. */
   | { kind: 'unsent'; why: string }
@@ -91,19 +106,56 @@ async function transmit(caseUuid: string, sender: CaseSender): Promise<CaseTrans
   const taken = await takeUp(caseUuid)
   if (!taken) return ended({ kind: 'unsent', why: stored ? 'edited meanwhile' : 'not stored' })
 
-  const confirmed = await confirmCaseNumber(taken)
-  if (confirmed.kind === 'unheard') {
-    await markFailed(STORE, taken, reasonOf(confirmed))
-    return ended({ kind: 'unheard', step: 'case', why: confirmed.why })
-  }
+  const confirmed = await confirmNumber(STORE, taken)
+  if (confirmed.kind === 'unheard') return ended(await unheard(taken, 'case', confirmed))
+  if (confirmed.kind === 'lost') await sendAgainWhatWasLost(taken)
   const opened = confirmed.kind === 'stored' ? taken : await openOnServer(taken, sender, requests)
   if ('kind' in opened) return ended(opened)
   return ended(await sendWhole(opened, sender, requests))
 }
 
+/** Nothing was judged: the case goes out again soon. */
+async function unheard(
+  sent: SecondaryCase,
+  step: CaseStep,
+  outcome: Exclude<UploadOutcome, { kind: 'stored' }>,
+): Promise<CaseOutcome> {
+  await markFailed(STORE, sent, reasonOf(outcome))
+  return { kind: 'unheard', step, why: outcome.why }
+}
+
+/** What hangs on a case that the server has lost is lost too, and follows it there. */
+async function sendAgainWhatWasLost(sent: SecondaryCase): Promise<void> {
+  const id = serverIdOf(sent)
+  if (!id) return
+  await forgetNumber(STORE, sent.client_uuid, id)
+  for (const store of [STORES.ALERTS, STORES.TRACED_CONTACTS] as const)
+    for (const key of await dbKeysByIndex(store, 'secondary_screening_id', sent.client_uuid))
+      await patchRecord(store, String(key), null, (stored) =>
+        stored.deleted_at ? stored : { ...startedAfresh(stored), sync_status: 'UNSYNCED' },
+      )
+}
+
 /** The case can do without what it refers to. */
 const referenced = async <S extends 'notifications' | 'primary_screenings'>(store: S, key: string | null) =>
   key ? dbGet(store, key).catch(() => null) : null
+
+const withoutNumber = <T extends object>(record: T): T => ({ ...record, id: null, server_id: null })
+
+/**
+ * The referral and the screening that a case is opened on, by numbers that hold today. A screening that the
+ * server has lost goes there again first; until then the two are named by their own names.
+ */
+async function confirmOrigin({ notification_id, primary_screening_id }: SecondaryCase) {
+  const referral = await referenced(STORES.NOTIFICATIONS, notification_id)
+  const screening = await referenced(STORES.PRIMARY_SCREENINGS, primary_screening_id)
+  if (!screening || !serverIdOf(screening)) return { referral, screening }
+  const confirmed = await confirmNumber(STORES.PRIMARY_SCREENINGS, screening)
+  if (confirmed.kind === 'unheard') return confirmed
+  if (confirmed.kind === 'stored') return { referral, screening }
+  await forgetNumber(STORES.PRIMARY_SCREENINGS, screening.client_uuid, serverIdOf(screening)!)
+  return { referral: referral && withoutNumber(referral), screening: withoutNumber(screening) }
+}
 
 async function openOnServer(
   sent: SecondaryCase,
@@ -111,8 +163,9 @@ async function openOnServer(
   requests: CaseTransmission['requests'],
 ): Promise<SecondaryCase | CaseOutcome> {
   onStep?.('header')
-  const referral = await referenced(STORES.NOTIFICATIONS, sent.notification_id)
-  const screening = await referenced(STORES.PRIMARY_SCREENINGS, sent.primary_screening_id)
+  const origin = await confirmOrigin(sent)
+  if ('kind' in origin) return unheard(sent, 'header', origin)
+  const { referral, screening } = origin
   const body = {
     ...buildCaseHeaderBody(sent, { openedBy: userId, referral, screening }),
     ...beside?.header,
@@ -129,7 +182,7 @@ async function openOnServer(
     return { kind: outcome.kind, step: 'header', why: outcome.why }
   }
   const ids = { id: outcome.id, server_id: outcome.id }
-  noteCaseNumber(sent.client_uuid, outcome.id)
+  noteNumber(sent.client_uuid, outcome.id)
   // Should the page end now, the case is not opened a second time.
   await patchRecord(STORE, sent.client_uuid, null, (stored) => ({ ...stored, ...ids }))
   emitSyncEvent('secondary-phase1', { client_uuid: sent.client_uuid, server_id: outcome.id })
@@ -148,16 +201,18 @@ async function sendWhole(
   const serverId = serverIdOf(sent)!
   const path = `/secondary-screenings/${encodeURIComponent(String(serverId))}`
   onStep?.('case')
-  // The server opens a case as OPEN and allows no step to be left out.
-  if (isFinished(sent))
-    await postSyncJson(`${path}/sync`, { user_id: userId, case_status: 'IN_PROGRESS', record_version: 0 })
+  const stopped = isFinished(sent) ? await leadOn(sent, path, userId) : null
+  if (stopped) return stopped
   const body = { ...(await buildCaseSyncPayload(sent, { userId, codes })), ...beside?.case }
   const result = await postSyncJson<CaseAnswer>(`${path}/sync`, body, timeoutMs)
   requests.case = { body, result }
   const outcome = uploadOutcome(result, sent, { step: 'phase2 ', addressedId: serverId })
 
   if (outcome.kind === 'stored') {
-    if (result.body?.meta?.stale_write === true) return goAbove(sent, result)
+    if (result.body?.meta?.stale_write === true)
+      return isFinished({ case_status: result.body.data?.case_status ?? 'OPEN' })
+        ? ((await followServer(sent, userId)) ?? goAbove(sent, result))
+        : goAbove(sent, result)
     const ids = { id: outcome.id, server_id: outcome.id }
     await markSynced(STORE, sent, { ...ids, sync_attempt_count: 0 })
     emitSyncEvent('secondary-phase2', { client_uuid, server_id: outcome.id })
@@ -174,10 +229,10 @@ async function sendWhole(
     emitSyncEvent('phase2-stale-id-reaped', { client_uuid, dead_server_id: serverId })
     return failure
   }
-  const status = outcome.status === 409 ? await followServer(sent, path, outcome.message ?? '') : null
-  if (status) {
+  const followed = outcome.status === 409 ? await followServer(sent, userId, outcome.message) : null
+  if (followed) {
     emitSyncEvent('phase2-409-server-ahead', { client_uuid, server_id: serverId, msg: outcome.message })
-    return { kind: 'followed', status }
+    return followed
   }
   await markFailed(STORE, sent, outcome.why, { is4xx: true })
   // A server that is a step behind does not refuse the case: it is led on before the next upload.
@@ -206,49 +261,67 @@ async function goAbove(sent: SecondaryCase, { body }: RequestResult<CaseAnswer>)
 export const isStepRefused = ({ status, body }: RequestResult): boolean =>
   status === 409 && /transition/i.test(body?.message ?? '')
 
-const STATUS_ORDER: readonly CaseStatus[] = ['OPEN', 'IN_PROGRESS', 'DISPOSITIONED', 'CLOSED']
-
 /**
- * Takes over the status that the server's case has reached without this device. Null when there is none to
- * take over: the server's may also be behind, and a disposition is never taken back.
+ * The server opens a case as OPEN and allows no step to be left out. Where it refuses the step, the case is
+ * finished there already: by this device, whose answer got lost, or by somebody else. Null when the way is free.
  */
-async function followServer(sent: SecondaryCase, path: string, reason: string): Promise<CaseStatus | null> {
-  if (/closed/i.test(reason)) {
-    await follow(sent, { case_status: 'CLOSED' })
-    await closeReferral(sent)
-    return 'CLOSED'
-  }
-  if (!/transition/i.test(reason)) return null
-  const { body } = await reportedRequest<SecondaryCase>(path, { timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS })
-  const there = body?.success === false ? null : body?.data
-  if (!there || STATUS_ORDER.indexOf(there.case_status) < STATUS_ORDER.indexOf(sent.case_status)) return null
-  await follow(sent, there)
-  return there.case_status
+async function leadOn(sent: SecondaryCase, path: string, userId: number): Promise<CaseOutcome | null> {
+  const result = await postSyncJson<CaseAnswer>(`${path}/sync`, {
+    user_id: userId,
+    case_status: 'IN_PROGRESS',
+    record_version: 0,
+  })
+  const outcome = uploadOutcome(result, sent, { step: 'phase1.5 ', addressedId: serverIdOf(sent) })
+  if (outcome.kind === 'stored') return null
+  if (outcome.kind === 'unheard' || !isClientError(outcome)) return unheard(sent, 'case', outcome)
+  return outcome.status === 409 ? followServer(sent, userId, outcome.message) : null
 }
 
-const follow = (sent: SecondaryCase, there: Partial<SecondaryCase>) =>
-  patchRecord(STORE, sent.client_uuid, null, (stored) => {
-    const case_status = there.case_status!
-    return {
-      ...answered(stored),
-      case_status,
-      final_disposition: there.final_disposition ?? stored.final_disposition,
-      dispositioned_at: there.dispositioned_at ?? stored.dispositioned_at,
-      closed_at: there.closed_at ?? stored.closed_at ?? (case_status === 'CLOSED' ? serverNow() : null),
-    }
+/** The case as the server holds it, with its lists where it tells them to this reader; null without an answer. */
+async function askForCase(sent: SecondaryCase, userId: number): Promise<ServerCaseCopy | null> {
+  const id = encodeURIComponent(String(serverIdOf(sent)))
+  const options = { timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS }
+  const whole = await reportedRequest<ServerCaseCopy>(`/screening-records/${id}`, {
+    ...options,
+    query: { user_id: userId },
   })
+  const { body } =
+    whole.body?.success || whole.failure
+      ? whole
+      : await reportedRequest<ServerCaseCopy>(`/secondary-screenings/${id}`, options)
+  const there = body?.success === false ? null : body?.data
+  return there && (there.client_uuid ?? sent.client_uuid) === sent.client_uuid
+    ? { ...there, client_uuid: sent.client_uuid }
+    : null
+}
 
-async function closeReferral({ notification_id }: SecondaryCase): Promise<void> {
-  if (!notification_id) return
-  await patchRecord(STORES.NOTIFICATIONS, notification_id, null, (stored) =>
-    stored.status === 'CLOSED'
-      ? stored
-      : {
-          ...stored,
-          status: 'CLOSED',
-          closed_at: serverNow(),
-          record_version: nextVersion(stored),
-          updated_at: serverNow(),
-        },
-  )
+/**
+ * Takes over a case that was finished on the server without this device. Null when there is nothing to take
+ * over: the server's may also be behind, and the ending may be this device's own.
+ */
+async function followServer(
+  sent: SecondaryCase,
+  userId: number,
+  reason: string | null = null,
+): Promise<CaseOutcome | null> {
+  const saysClosed = /closed/i.test(reason ?? '')
+  const there = await askForCase(sent, userId)
+  if (!there)
+    return unheard(sent, 'case', { kind: 'unheard', why: 'The finished case did not come', failure: null })
+  const isEnded = isFinished({ case_status: there.case_status ?? 'OPEN' })
+  const status = isEnded ? there.case_status! : 'CLOSED'
+  if (!isEnded && !saysClosed) return null
+  if (isEnded && !isOwnEnding(sent, there)) {
+    await followEnding(sent.client_uuid, there)
+    noteOvertaken(sent)
+    return { kind: 'followed', status, isOvertaken: true }
+  }
+  if (status === sent.case_status) return null
+  // Closed by somebody since: the answers are this device's.
+  await patchRecord(STORE, sent.client_uuid, null, (stored) => ({
+    ...answered(stored),
+    case_status: status,
+    closed_at: there.closed_at ?? stored.closed_at ?? serverNow(),
+  }))
+  return { kind: 'followed', status, isOvertaken: false }
 }

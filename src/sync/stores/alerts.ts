@@ -1,7 +1,7 @@
 import type { CaseAlert } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { buildAlertBody } from '@/records/alertBody'
-import { serverIdOfCase } from '../caseNumber'
+import { serverIdOfCase } from '../serverNumber'
 import { emitSyncEvent } from '../events'
 import { markAttempting } from '../recordState'
 import { postSyncJson } from '../reportedRequest'

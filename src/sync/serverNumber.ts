@@ -1,0 +1,74 @@
+import { readSignedInUser } from '@/access/session'
+import { APP_CONFIG } from '@/core/appConfig'
+import { refusal, type RequestOptions } from '@/core/http'
+import { dbGet } from '@/db/operations'
+import type { SyncFields } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
+import { serverIdOf } from '@/db/serverCopy'
+import { patchRecord } from './recordState'
+import { reportedRequest } from './reportedRequest'
+import { isTrusted, noteNumber, type ServerNumber } from './trustedNumbers'
+import type { StoredAnswer, UploadOutcome } from './uploadOutcome'
+
+/*
+ * A number is not a name: a server that was restored from a backup gives numbers out anew, and the one that this
+ * device remembers may be a stranger's. Whoever writes by a number has it confirmed first.
+ */
+
+type NumberedStore = 'primary_screenings' | 'secondary_screenings' | 'alerts'
+
+const asReader = (): RequestOptions['query'] => ({ user_id: readSignedInUser().id })
+/** Where the server tells what it holds under a number. */
+const PLACES: Record<NumberedStore, { path: string; query?: typeof asReader }> = {
+  // Without a reader the server tells the state alone, whoever may see the case.
+  [STORES.SECONDARY_SCREENINGS]: { path: '/secondary-screenings' },
+  [STORES.PRIMARY_SCREENINGS]: { path: '/primary-records', query: asReader },
+  [STORES.ALERTS]: { path: '/alerts', query: asReader },
+}
+
+export type Confirmation<Answer = StoredAnswer> =
+  /** Holds the record under this number; `answer` is what it said of it, when it was asked now. */
+  | { kind: 'stored'; id: ServerNumber; answer?: Answer }
+  | Extract<UploadOutcome, { kind: 'unheard' }>
+  /** The server has no such record, or somebody else's under its number. */
+  | { kind: 'lost' }
+
+/** The server's number of a record as it is today. */
+export async function confirmNumber<Answer extends StoredAnswer>(
+  store: NumberedStore,
+  record: Pick<SyncFields, 'client_uuid' | 'id' | 'server_id'>,
+): Promise<Confirmation<Answer>> {
+  const { client_uuid } = record
+  const id = serverIdOf(record)
+  if (!id) return { kind: 'lost' }
+  if (isTrusted(client_uuid, id)) return { kind: 'stored', id }
+  const { path, query } = PLACES[store]
+  const result = await reportedRequest<Answer>(`${path}/${encodeURIComponent(String(id))}`, {
+    query: query?.(),
+    timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
+  })
+  const { body, status, failure } = result
+  const answer = body?.data
+  if (status === 404 || (answer?.client_uuid && answer.client_uuid !== client_uuid)) return { kind: 'lost' }
+  if (!body || !answer) return { kind: 'unheard', why: refusal(result) ?? `HTTP ${status}`, failure }
+  noteNumber(client_uuid, id)
+  return { kind: 'stored', id, answer }
+}
+
+/** Takes a number away that the server no longer knows the record by: it goes there again under its own name. */
+export const forgetNumber = (store: NumberedStore, clientUuid: string, id: ServerNumber) =>
+  patchRecord(store, clientUuid, null, (stored) =>
+    serverIdOf(stored) === id ? { ...stored, id: null, server_id: null, sync_status: 'UNSYNCED' } : stored,
+  )
+
+/** The server's number of a case that other records name by its local key; null while it has none. */
+export async function serverIdOfCase(caseUuid: string | null): Promise<ServerNumber | null> {
+  const record = caseUuid ? await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null) : null
+  const confirmed = record && (await confirmNumber(STORES.SECONDARY_SCREENINGS, record))
+  if (confirmed?.kind === 'unheard') throw new Error(confirmed.why)
+  if (confirmed?.kind === 'stored') return confirmed.id
+  const id = serverIdOf(record)
+  // The server has lost the case: the engine opens it there again, and what waits for it follows.
+  if (id) await forgetNumber(STORES.SECONDARY_SCREENINGS, caseUuid!, id)
+  return null
+}
