@@ -313,7 +313,7 @@ async function followServer(
   if (!isEnded && !saysClosed) return null
   if (isEnded && !isOwnEnding(sent, there)) {
     await followEnding(sent.client_uuid, there)
-    noteOvertaken(sent)
+    noteOvertaken(sent.client_uuid, sent.saved_by_user_id ?? sent.opened_by_user_id)
     return { kind: 'followed', status, isOvertaken: true }
   }
   if (status === sent.case_status) return null

@@ -1,6 +1,5 @@
 import { emitPageEvent } from '@/core/pageEvents'
 import { readJson, writeJson } from '@/core/storage'
-import type { SecondaryCase } from '@/db/recordTypes'
 
 /* Cases that somebody else had finished before this device's answers arrived: their officer has yet to hear of it. */
 
@@ -18,9 +17,8 @@ const readAll = (): OvertakenCase[] => {
   return Array.isArray(stored) ? stored : []
 }
 
-export function noteOvertaken({ client_uuid: caseUuid, saved_by_user_id, opened_by_user_id }: SecondaryCase) {
+export function noteOvertaken(caseUuid: string, userId: number | null): void {
   const others = readAll().filter((each) => each.caseUuid !== caseUuid)
-  const userId = saved_by_user_id ?? opened_by_user_id
   writeJson(STORAGE_KEY, [...others, { caseUuid, userId }].slice(-MOST_KEPT))
   emitPageEvent('case-overtaken')
 }

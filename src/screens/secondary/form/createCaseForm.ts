@@ -29,12 +29,18 @@ import { enterTemperature, tapSymptom } from './symptoms/symptomRows'
 export function createCaseForm(host: CaseFormHost) {
   const state: CaseFormState = reactive(emptyCaseForm())
 
-  const syncCaseToServer = createCaseUpload(state)
+  /** Somebody else has finished the case: that is what the form shows now. */
+  function showFinished(): Promise<void> {
+    state.caseRecord = null
+    return _doInitPage(state.routeUuid, 'finished elsewhere')
+  }
+  const syncCaseToServer = createCaseUpload(state, showFinished)
   const startUpload = () => void syncCaseToServer()
-  const saves = createStepSaves(state, host, startUpload)
+  const saves = createStepSaves(state, host, { startUpload, showFinished })
   const analysis = createAnalysis(state, saves, startUpload, host.tell)
   const override = createOfficerOverride(state, analysis.rerunAnalysisWithOfficerDiseases)
   const { openCase } = saves
+  const _doInitPage = createCaseLoader(state, { openCase, analyseAgain: analysis.analyseAgain })
 
   /** Keeps what was typed and not saved. To be called when the page is left or hidden. */
   async function keepDraft(): Promise<void> {
@@ -58,7 +64,7 @@ export function createCaseForm(host: CaseFormHost) {
 
     // Loading and leaving
     /** Prepares the form for a referral. Called for one that it already holds, it does nothing. */
-    _doInitPage: createCaseLoader(state, { openCase, analyseAgain: analysis.analyseAgain }),
+    _doInitPage,
     keepDraft,
 
     // Profile

@@ -1,12 +1,9 @@
 import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
 import { nowTimestamp } from '@/core/recordTime'
-import { dbGet } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { versionOf } from '@/db/recordVersion'
-import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
-import { isFinished } from '@/records/caseOutcome'
 import { transmitCase, type CaseTransmission } from '@/sync/caseTransmission'
 import { isOnline } from '@/sync/triggers'
 import type { CaseFormState, CaseSyncState } from '../caseFormState'
@@ -19,20 +16,15 @@ export function holdCase(state: CaseFormState, record: SecondaryCase): void {
 }
 
 /** An upload's answer may come when another traveller's case is open, or after another save. */
-async function takeOver(state: CaseFormState, caseUuid: string, { record, outcome }: CaseTransmission) {
-  const isOpen = () => state.caseUuid === caseUuid
-  if (!isOpen() || !record || !state.caseRecord || versionOf(record) < versionOf(state.caseRecord)) return
-  holdCase(state, record)
-  if (outcome.kind !== 'followed') return
-  state.viewOnly ||= isFinished(record)
-  const referral = state.notification && (await dbGet(STORES.NOTIFICATIONS, state.notification.client_uuid))
-  if (referral && isOpen()) state.notification = referral
+function takeOver(state: CaseFormState, caseUuid: string, { record }: CaseTransmission): void {
+  if (state.caseUuid !== caseUuid || !record || !state.caseRecord) return
+  if (versionOf(record) >= versionOf(state.caseRecord)) holdCase(state, record)
 }
 
 const SENDING = 'Sending…'
 
 /** The form's own uploads, one after every save. They never fail their caller. */
-export function createCaseUpload(state: CaseFormState) {
+export function createCaseUpload(state: CaseFormState, showFinished: () => Promise<void>) {
   let runs = 0
 
   async function run(caseUuid: string, userId: number, force: boolean): Promise<void> {
@@ -51,7 +43,8 @@ export function createCaseUpload(state: CaseFormState) {
     tell(uploadReport(transmission))
     if (isHeard(transmission.outcome)) tell({ lastRunAt: nowTimestamp() })
     if (transmission.outcome.kind === 'stale') globalThis.__SYNC_NOW__?.('stale-write-reattempt')
-    await takeOver(state, caseUuid, transmission)
+    if (transmission.outcome.kind === 'followed' && state.caseUuid === caseUuid) await showFinished()
+    else takeOver(state, caseUuid, transmission)
   }
 
   /** Sends the open case; with `force` even when the server has it as it is. */

@@ -1,7 +1,9 @@
 import { messageOf } from '@/core/errors'
 import { makeRecordEnvelope } from '@/db/envelope'
 import type { SecondaryCase } from '@/db/recordTypes'
+import { isFinished } from '@/records/caseOutcome'
 import { openCaseOn, saveCase, type CaseSave, type SavedCase } from '@/records/caseSave'
+import { noteOvertaken } from '@/sync/overtakenCases'
 import type { CaseFormHost } from '../caseFormHost'
 import type { CaseFormState, StepNumber } from '../caseFormState'
 import { defaultDestinationDistrict } from '../profile/destination'
@@ -39,7 +41,7 @@ export interface StepSaves {
 export function createStepSaves(
   state: CaseFormState,
   { tell }: Pick<CaseFormHost, 'tell'>,
-  startUpload: () => void,
+  { startUpload, showFinished }: { startUpload: () => void; showFinished: () => Promise<void> },
 ): StepSaves {
   let openCaseLock = false
 
@@ -97,12 +99,16 @@ export function createStepSaves(
     if (!held) throw new Error('No case is open')
     const saved = await saveCase({ held, ...changes })
     if (state.caseUuid !== held.client_uuid) return null
+    if (!saved.isSaved) {
+      // Nothing was written over it. A second tap on this form's own ending is nobody's loss.
+      if (isFinished(held)) return null
+      noteOvertaken(held.client_uuid, activeOfficer()?.id ?? null)
+      await showFinished()
+      return null
+    }
     holdCase(state, saved.record)
     if (saved.referral) state.notification = saved.referral
-    if (saved.isSaved) return saved
-    // Finished elsewhere: that is what the form shows now, and nothing was written over it.
-    state.viewOnly = true
-    return null
+    return saved
   }
 
   /** The fields of a step, and everything else that the form holds as a draft. */
