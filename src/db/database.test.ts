@@ -13,10 +13,12 @@ import {
   dbGetByIndex,
   dbGetMany,
   dbPut,
+  dbPutBatch,
   dbReplaceAll,
   dbWalkIndex,
   safeDbPut,
 } from './operations'
+import { readThrough } from './readThrough'
 import { indexPath, STORES, STORE_CATALOGUE, STORE_NAMES, type StoreName } from './schema'
 import type { CaseSymptom, PrimaryScreening, ReferralNotification } from './recordTypes'
 
@@ -128,6 +130,31 @@ it('reads past a damaged record', async () => {
     'c',
   ])
   expect([...(await findAll()).found.keys()]).toEqual(['a', 'c'])
+})
+
+it('reads a store once for all who look through it at the same time, and shows each of them every record', async () => {
+  const store = STORES.PRIMARY_SCREENINGS
+  const keys = Array.from({ length: 500 }, (_, at) => String(at).padStart(3, '0'))
+  await dbPutBatch(
+    store,
+    keys.map((client_uuid) => screening({ client_uuid })),
+  )
+  const pages = vi.spyOn(IDBObjectStore.prototype, 'getAll')
+  const early: string[] = []
+  const late: string[] = []
+  let joined: Promise<void> | undefined
+  await readThrough(
+    store,
+    ({ client_uuid }) => {
+      early.push(client_uuid)
+      if (client_uuid === '250') joined = readThrough(store, (record) => late.push(record.client_uuid))
+    },
+    { patiently: true },
+  )
+  await joined
+  expect(early).toEqual(keys)
+  expect(late.sort()).toEqual(keys)
+  expect(pages.mock.calls.length).toBeLessThan(6)
 })
 
 describe('writing', () => {

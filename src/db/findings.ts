@@ -1,5 +1,6 @@
 import { onStoreWrites, readingsWanted } from './changes'
-import { dbCount, dbGetAfter, dbGetByIndex, dbGetMany, keyOf } from './operations'
+import { dbCount, dbGetMany, dbKeysByIndex, keyOf } from './operations'
+import { readThrough } from './readThrough'
 import { type StoreIndex, type StoreName, type StoreRecord } from './schema'
 
 export interface Findings<T> {
@@ -8,8 +9,7 @@ export interface Findings<T> {
   found: ReadonlyMap<IDBValidKey, T>
 }
 
-/** Few enough that an old phone stays responsive while a large store is read through. */
-const READ_AT_ONCE = 200
+const LOOKED_AT_ONCE = 200
 
 export interface Finder<T> {
   (): Promise<Findings<T>>
@@ -20,12 +20,12 @@ export interface Finder<T> {
 /**
  * The few records of a store in which `look` finds something, and what it found. The store is read
  * through once; from then on only records that were written to are looked at again. Where they all lie
- * `within` a range of an index, nothing else is read.
+ * `within` ranges of an index, nothing else is read.
  */
 export function keepFinding<S extends StoreName, T>(
   store: S,
   look: (record: StoreRecord<S>) => T | null,
-  within?: { index: StoreIndex<S>; range: IDBValidKey | IDBKeyRange },
+  within?: { index: StoreIndex<S>; ranges: readonly (IDBValidKey | IDBKeyRange)[] },
 ): Finder<T> {
   const found = new Map<IDBValidKey, T>()
   const changed = new Set<IDBValidKey>()
@@ -43,20 +43,12 @@ export function keepFinding<S extends StoreName, T>(
     else found.set(key, finding)
   }
 
-  async function readThrough() {
+  /** What is written meanwhile is looked at again afterwards. */
+  async function lookEverywhere() {
     found.clear()
-    changed.clear()
-    if (within) {
-      const records = await dbGetByIndex(store, within.index, within.range)
-      for (const record of records) note(keyOf(store, record), record)
-      return
-    }
-    let last: IDBValidKey | null = null
-    do {
-      const page: Awaited<ReturnType<typeof dbGetAfter<S>>> = await dbGetAfter(store, last, READ_AT_ONCE)
-      for (const record of page.records) note(keyOf(store, record), record)
-      last = page.last
-    } while (last !== null)
+    if (!within) return readThrough(store, (record) => note(keyOf(store, record), record))
+    for (const range of within.ranges)
+      for (const key of await dbKeysByIndex(store, within.index, range)) changed.add(key)
   }
 
   async function lookAgain(keys: IDBValidKey[]) {
@@ -77,14 +69,14 @@ export function keepFinding<S extends StoreName, T>(
   async function refresh(): Promise<Findings<T>> {
     const wanted = readingsWanted()
     if (readAt !== wanted) {
-      await readThrough()
+      await lookEverywhere()
       readAt = wanted
       total = null
     }
-    while (changed.size || total === null) {
-      await lookAgain([...changed].slice(0, READ_AT_ONCE))
+    do {
+      while (changed.size) await lookAgain([...changed].slice(0, LOOKED_AT_ONCE))
       total ??= await dbCount(store)
-    }
+    } while (changed.size)
     return { total, found }
   }
 

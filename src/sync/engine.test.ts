@@ -21,6 +21,7 @@ import { saveCase } from '@/records/caseSave'
 import { captureScreening, voidScreening, type Capture } from '@/records/primaryScreening'
 import { flushAll, getPendingCounts, kick, resetStaleRecords } from './engine'
 import { onSyncEvent } from './events'
+import { requeueLeftBehind } from './leftBehind'
 import { rearmAll } from './rearm'
 
 const officer = { id: 6, role_key: 'POE_SECONDARY', country_code: 'QL', poe_code: 'QL-ORVANECI-001' }
@@ -236,7 +237,7 @@ describe('a full case', () => {
       record_version: 5,
       ...fields,
     })
-    await rearmAll()
+    await requeueLeftBehind()
     await resetStaleRecords()
     await flushAll()
     expect(controls().requests('/secondary-screenings')).toEqual([])
@@ -458,6 +459,7 @@ it('puts back into the queue what other uploaders gave up on', async () => {
     last_synced_record_version: 2,
   })
   await rearmAll()
+  await requeueLeftBehind()
   const queued = { sync_status: 'UNSYNCED', sync_attempt_count: 0 }
   expect(await dbGet('primary_screenings', screening.client_uuid)).toMatchObject(queued)
   expect(await caseNow(edited.client_uuid)).toMatchObject(queued)

@@ -2,6 +2,7 @@ import { APP_CONFIG } from '@/core/appConfig'
 import { messageOf } from '@/core/errors'
 import { flushAlertOutbox, startAlertOutbox } from './alerts/alertOutbox'
 import { emitSyncEvent, syncLog } from './events'
+import { requeueLeftBehind } from './leftBehind'
 import { runPasses, type FlushStatistics } from './passes'
 import { rearmAll } from './rearm'
 import { sendWaitingReports } from './reportTransmission'
@@ -20,6 +21,8 @@ declare global {
 export type FlushResult = { skipped: 'in-progress' | 'offline' } | FlushStatistics
 
 const KICK_DELAY_MS = 350
+/** By then the officer is at work. */
+const SEARCH_DELAY_MS = 20_000
 
 let started = false
 let flushing = false
@@ -72,6 +75,7 @@ export function startSyncEngine(): void {
       syncLog('error', 'reports not sent', messageOf(error)),
     )
   })
+  setTimeout(() => void requeueLeftBehind(), SEARCH_DELAY_MS)
   globalThis.__SYNC_NOW__ = (reason = 'global-kick') => kick(reason)
   globalThis.__SYNC_FLUSH__ = (reason = 'global-flush') => flushAll(reason)
   syncLog('log', 'started', { POLL_MS_VISIBLE, POLL_MS_HIDDEN, HTTP_TIMEOUT_MS: APP_CONFIG.SYNC_TIMEOUT_MS })

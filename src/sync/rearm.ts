@@ -1,13 +1,12 @@
 import { messageOf } from '@/core/errors'
 import { dbKeysByIndex } from '@/db/operations'
 import { STORES, type StoreRecord } from '@/db/schema'
-import { hasUnsentWork } from '@/db/serverCopy'
 import { emitSyncEvent, syncLog } from './events'
 import { patchRecord, startedAfresh, type SyncedStore } from './recordState'
 import { COUNTED_STORES, unsettledRecords } from './unsettled'
 
 /** Changes one record after another; one that is damaged holds up no other. */
-async function patchEach<S extends SyncedStore>(
+export async function patchEach<S extends SyncedStore>(
   what: string,
   store: S,
   keys: readonly IDBValidKey[],
@@ -32,26 +31,10 @@ export async function rearmFailedRecords(store: SyncedStore): Promise<void> {
   }
 }
 
-/** Cases whose header alone was accepted, or that were edited since, go back into the queue. */
-export async function rearmSecondaryHalfSynced(): Promise<void> {
-  const store = STORES.SECONDARY_SCREENINGS
-  try {
-    const { found } = await unsettledRecords(store)
-    await patchEach('rearmSecondaryHalfSynced', store, [...found.keys()], (stored) =>
-      stored.sync_status === 'SYNCED' && hasUnsentWork(stored)
-        ? { ...startedAfresh(stored), sync_status: 'UNSYNCED' }
-        : stored,
-    )
-  } catch (error) {
-    syncLog('warn', 'rearmSecondaryHalfSynced', messageOf(error))
-  }
-}
-
 const REARMED_STORES = [...COUNTED_STORES, STORES.TRACED_CONTACTS] as const
 
 export async function rearmAll(): Promise<void> {
   for (const store of REARMED_STORES) await rearmFailedRecords(store)
-  await rearmSecondaryHalfSynced()
 }
 
 /** Ends the long wait of records that the server refused. Tells how many there were. */

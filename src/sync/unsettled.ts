@@ -32,9 +32,12 @@ export const COUNTED_STORES = [
 ] as const
 export type CountedStore = (typeof COUNTED_STORES)[number]
 
+/** A year of records that the server has is not read for the few that it lacks. */
+const WAITING = { index: 'sync_status', ranges: ['UNSYNCED', 'FAILED'] } as const
+
 const finders = Object.fromEntries(
-  COUNTED_STORES.map((store) => [store, keepFinding(store, unsettledIn)]),
+  COUNTED_STORES.map((store) => [store, keepFinding(store, unsettledIn, WAITING)]),
 ) as Record<CountedStore, Finder<Unsettled>>
 
-/** The records of a store that the server lacks; those it has are read once a page and not again. */
+/** The records of a store that the server lacks. */
 export const unsettledRecords = (store: CountedStore): Promise<Findings<Unsettled>> => finders[store]()

@@ -29,7 +29,7 @@ const keepDay = (day: string) =>
             isSynced: screening.sync_status === 'SYNCED',
           }
         : null,
-    { index: 'captured_at', range: daysRange(day) },
+    { index: 'captured_at', ranges: [daysRange(day)] },
   )
 
 let kept: { day: string; find: ReturnType<typeof keepDay> } | null = null
@@ -45,7 +45,7 @@ function screeningsOf(day: string) {
 const openReferrals = keepFinding(
   STORES.NOTIFICATIONS,
   (referral) => (referral.status === 'OPEN' && !referral.deleted_at ? referral.poe_code : null),
-  { index: 'status', range: 'OPEN' },
+  { index: 'status', ranges: ['OPEN'] },
 )
 
 async function countPending(poe: string): Promise<number> {
