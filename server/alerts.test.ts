@@ -48,6 +48,19 @@ test('an alert is seen by its own area only, with all that its readers need', as
   expect((await send('DISTRICT_SUPERVISOR', 'GET', '/alerts?date_to=2020-01-01')).data.items).toEqual([])
 })
 
+test('a haemorrhagic fever is to be notified although the engine set no tier', async () => {
+  const { data: alert } = await send('POE_SECONDARY', 'POST', '/alerts', {
+    client_uuid: 'untiered',
+    secondary_screening_id: 1,
+    risk_level: 'CRITICAL',
+    alert_code: 'IDSR_AHF_HIGH',
+    alert_title: 'Suspected Viral Haemorrhagic Fever (VHF)',
+    routed_to_level: 'NATIONAL',
+  })
+  const { data: advice } = await send('NATIONAL_ADMIN', 'GET', `/alerts/${alert.id}/advisor`)
+  expect(advice.recommendation.ihr_status).toBe('Assess for notification within 24 hours')
+})
+
 test('an alert goes from hand to hand by the rules', async () => {
   const as = (role: string, method: string, action: string, body: object = {}) =>
     send(role, method, `/alerts/1/${action}`, body)

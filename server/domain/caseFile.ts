@@ -2,6 +2,7 @@ import { canActOnRoutedAlert } from '@/access/permissions'
 import { codeText } from '@/core/text'
 import { EXPOSURES } from '@/intelligence/exposures/catalogue'
 import { symptomCatalog } from '@/intelligence/knowledge/vocabularies'
+import { evaluateAnnex2 } from '@/records/alertRules'
 import type { Advisor, AlertPermission, CaseFile } from '@/records/caseFile'
 import { CASE_ACTIONS } from '@/records/caseOutcome'
 import type { Account } from '../accounts'
@@ -55,18 +56,20 @@ export function adviceOn(database: Database, alert: ServerAlert): Advisor {
     return { insufficient: true, missing_inputs, rules_fired: [], recommendation: null }
 
   const protection = PROTECTION.find((rule) => rule.syndrome.test(syndrome))
-  const isNotifiable = Boolean(alert.ihr_tier)
+  const annex2 = evaluateAnnex2(alertView(database, alert))
   return {
     insufficient: false,
     missing_inputs,
     rules_fired: [
       { rule: 'Risk level', because: `The case was rated ${held.risk_level ?? alert.risk_level}.` },
       ...(protection ? [{ rule: 'Syndrome', because: `${codeText(syndrome)} sets the precautions.` }] : []),
-      ...(isNotifiable ? [{ rule: 'IHR Annex 2', because: `Tier: ${codeText(alert.ihr_tier)}.` }] : []),
+      { rule: 'IHR Annex 2', because: annex2.summary },
     ],
     recommendation: {
       ppe_level: protection?.ppe_level ?? 'Standard precautions',
-      ihr_status: isNotifiable ? 'Assess for notification within 24 hours' : 'No notification needed',
+      ihr_status: annex2.meetsThreshold
+        ? 'Assess for notification within 24 hours'
+        : 'No notification needed',
       referral_level: REFERRAL_LEVELS[alert.risk_level ?? ''] ?? 'DISTRICT',
       next_action:
         alert.status === 'OPEN' ? 'Acknowledge the alert and isolate the traveller' : 'Confirm by laboratory',

@@ -42,6 +42,25 @@ it.each<[string, Partial<AlertView>, number | null, string | null]>([
   ['an underscore does not', { alert_code: 'SARS_COV_2' }, 2, 'SARS-CoV-2 / COVID-19'],
   ['a code that goes on', { alert_code: 'VHF_HIGH_CONFIDENCE' }, null, null],
   ['a novel strain', { alert_title: 'H5N1 in a traveller' }, 1, 'Novel influenza A subtype'],
+  [
+    'the first suspect before the others of the title',
+    {
+      alert_title: 'Suspected Viral Haemorrhagic Fever (VHF) / Yellow Fever (VHF-family) / Smallpox',
+      top_suspected_disease: {
+        disease_code: 'ebola_virus_disease',
+        disease_name: 'Viral Haemorrhagic Fever (VHF)',
+      },
+    },
+    2,
+    'Viral haemorrhagic fever (Ebola / Marburg / Lassa / CCHF)',
+  ],
+  [
+    'the first of a title',
+    { alert_title: 'Suspected Bacterial meningitis / Cholera' },
+    2,
+    'Meningococcal disease',
+  ],
+  ['the others where the first has no tier', { alert_title: 'Suspected Measles / Smallpox' }, 1, 'Smallpox'],
   ['the suspected disease', { top_suspected_disease: { disease_name: 'Yellow fever' } }, 2, 'Yellow fever'],
 ])('classifies by %s', (_, fields, tier, name) => {
   expect(classifyIhrTier(alertOf(fields))).toMatchObject({ tier, name })

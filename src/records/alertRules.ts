@@ -81,13 +81,25 @@ export function alertSearchText(alert: MaybeAlert): string {
     .join(' ')
 }
 
-/** The tier that the disease engine gave counts before anything that the text names. */
+/** What the alert says of its first suspect alone; its title lists up to three, the most likely first. */
+const firstSuspectText = (alert: MaybeAlert): string => {
+  const { disease_code, disease_name } = alert?.top_suspected_disease ?? {}
+  return disease_code || disease_name
+    ? `${disease_code ?? ''} ${disease_name ?? ''}`
+    : (alert?.alert_title?.split(' / ')[0] ?? '')
+}
+
+/**
+ * The tier that the disease engine gave counts before anything that the text names, and the first suspect
+ * before whatever else is listed.
+ */
 export function classifyIhrTier(alert: MaybeAlert): TierResult {
-  const text = alertSearchText(alert)
-  const nameIn = (entries: readonly Entry[]) => entries.find(([, matcher]) => matcher.test(text))?.[0]
+  const texts = [firstSuspectText(alert), alertSearchText(alert)]
+  const nameIn = (entries: readonly Entry[], among = texts) =>
+    among.flatMap((text) => entries.find(([, matcher]) => matcher.test(text))?.[0] ?? [])[0]
   const found =
     TIERS.find(({ mark }) => String(alert?.ihr_tier ?? '').includes(mark)) ??
-    TIERS.find(({ entries }) => nameIn(entries))
+    texts.flatMap((text) => TIERS.find(({ entries }) => nameIn(entries, [text])) ?? [])[0]
   if (!found) return { tier: null, name: null, reason: null }
   return { tier: found.tier, name: nameIn(found.entries) ?? found.unnamed, reason: found.reason }
 }
