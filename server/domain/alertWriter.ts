@@ -26,6 +26,8 @@ export interface Done {
 }
 type Work = (asked: Asked) => Done | Response
 
+export const closedAlready = (c: Context) => refused(c, 409, 'Alert already closed.')
+
 /** Everybody who has the permission helps, at whatever level the alert is worked. */
 const HELPING: readonly Permission[] = [
   'alerts.comment',

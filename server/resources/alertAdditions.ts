@@ -1,6 +1,7 @@
-import { invalid } from '../answers'
+import type { Context } from 'hono'
+import { invalid, refused } from '../answers'
 import { FOLLOWUP_FIELDS, isOwed, responseTables, type ServerFollowup } from '../domain/alertResponse'
-import { alertWriter, type Asked, type Done } from '../domain/alertWriter'
+import { alertWriter, closedAlready, type Asked, type Done } from '../domain/alertWriter'
 import { emptyFields, flag, number, readFields, text } from '../domain/fields'
 import type { Resource } from '../resource'
 import type { Row, Table } from '../store/table'
@@ -42,6 +43,9 @@ const BREACH_FIELDS = {
   mitigation_plan: text,
   owner_level: text,
 }
+
+/** What comes out of a phone's queue must not undo it. */
+const completedAlready = (c: Context) => refused(c, 409, 'This follow-up is completed already.')
 
 /** Stores a record of the alert once for each `client_uuid`. */
 function added<T extends Row & { client_uuid?: string }>(
@@ -107,6 +111,7 @@ export const alertAdditions: Resource = (api, { database }) => {
       const status = text(body.status)
       if (status !== 'IN_PROGRESS' && status !== 'COMPLETED')
         return invalid(c, { status: ['A follow-up can be started or completed.'] })
+      if (followup.status === 'COMPLETED') return completedAlready(c)
       return move(followup, { status }, status === 'COMPLETED' ? 'Follow-up completed' : 'Follow-up started')
     }),
   )
@@ -119,6 +124,7 @@ export const alertAdditions: Resource = (api, { database }) => {
       if (status !== 'COMPLETED' && status !== 'NOT_APPLICABLE')
         return invalid(c, { resolution: ['A blocker is completed or not applicable.'] })
       if (!reason) return invalid(c, { reason: ['The reason is missing.'] })
+      if (followup.status === 'COMPLETED') return completedAlready(c)
       const notes = [followup.notes, reason].filter(Boolean).join('\n')
       const evidence_ref = text(body.evidence_ref) ?? followup.evidence_ref
       return move(followup, { status, notes, evidence_ref }, 'Blocker resolved')
@@ -127,7 +133,9 @@ export const alertAdditions: Resource = (api, { database }) => {
 
   api.post(
     '/alerts/:id/case-outcome',
-    onAlert('alerts.outcome.record', ({ body }) => {
+    onAlert('alerts.outcome.record', ({ c, alert, body }) => {
+      // Officers correct the outcome of a closed alert on purpose; what a closing proposes comes too late.
+      if (alert.status === 'CLOSED' && text(body.source) === 'WIZARD') return closedAlready(c)
       const case_outcome = { ...emptyFields(OUTCOME_FIELDS), ...readFields(OUTCOME_FIELDS, body) }
       const summary = `Case classified as ${case_outcome.case_classification ?? 'UNKNOWN'}`
       return {

@@ -1,9 +1,8 @@
-import type { Context } from 'hono'
 import { accountsOf } from '../accounts'
 import { invalid, refused } from '../answers'
 import { blockersOf, responseTables } from '../domain/alertResponse'
 import { alertsOf, alertView, type ServerAlert } from '../domain/alerts'
-import { alertWriter } from '../domain/alertWriter'
+import { alertWriter, closedAlready } from '../domain/alertWriter'
 import { flag, number, text } from '../domain/fields'
 import type { Resource } from '../resource'
 import type { Change } from '../store/table'
@@ -11,8 +10,6 @@ import { now } from '../times'
 
 const LEVELS = ['DISTRICT', 'PHEOC', 'NATIONAL']
 const SHORTEST_OVERRIDE_REASON = 30
-
-const closedAlready = (c: Context) => refused(c, 409, 'Alert already closed.')
 
 /** An alert's way from one state and level to the next. */
 export const alertWrites: Resource = (api, { database }) => {

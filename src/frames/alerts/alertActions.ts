@@ -2,6 +2,7 @@ import { readSignedInUser } from '@/access/session'
 import { newUuid } from '@/core/ids'
 import type { AlertFollowup, AlertStatus, AlertView } from '@/db/alertTypes'
 import { t, tWith } from '@/i18n/displayLanguage'
+import type { CaseOutcome } from '@/records/caseFile'
 import { isOfFollowup, queue, type AlertWrite, type AlertWriteKind } from '@/sync/alerts/alertQueue'
 import { tavrinToast } from '@/ui/toast'
 import type { AlertActions, AlertWriteResult, BlockerResolution } from './alertLifecycle'
@@ -16,6 +17,7 @@ interface ChangedAlert {
   id: number
   write: (write: AlertWrite, effects: LocalEffects) => Promise<AlertWriteResult>
   alertNow: () => AlertView | null
+  outcomeNow: () => CaseOutcome | null
   blockersNow: () => readonly AlertFollowup[]
 }
 
@@ -25,7 +27,7 @@ const nameOfActingUser = () => readSignedInUser().full_name || readSignedInUser(
 const now = () => new Date().toISOString()
 
 /** What can be done to an alert: what is sent, seen at once, said, and told by a notice. */
-export function alertActions({ id, write, alertNow, blockersNow }: ChangedAlert): AlertActions {
+export function alertActions({ id, write, alertNow, outcomeNow, blockersNow }: ChangedAlert): AlertActions {
   /** The server has taken these; the case file may not say so yet. */
   const resolved = new Set<number | string>()
   const noteResolved =
@@ -46,7 +48,11 @@ export function alertActions({ id, write, alertNow, blockersNow }: ChangedAlert)
     effects: LocalEffects = {},
     notify: (result: AlertWriteResult) => void = () => {},
   ): Promise<AlertWriteResult> {
-    const result = await write({ method, path, body, uid: actingUser(), kind, alert_id: id }, effects)
+    const outcome_seen = kind === 'outcome.record' ? outcomeNow() : undefined
+    const result = await write(
+      { method, path, body, uid: actingUser(), kind, alert_id: id, outcome_seen },
+      effects,
+    )
     // "Escalated" would be wrong of an alert that was found closed.
     if (result.ok && (!result.alreadyClosed || kind === 'close')) notify(result)
     return result
@@ -193,6 +199,7 @@ export function alertActions({ id, write, alertNow, blockersNow }: ChangedAlert)
 
     recordOutcome: (outcome) =>
       act('outcome.record', onAlert('POST', 'case-outcome'), outcome, {
+        outcome,
         event: {
           event_code: 'CASE_OUTCOME_RECORDED',
           event_category: 'CLINICAL',

@@ -1,16 +1,18 @@
 import type { AlertView } from '@/db/alertTypes'
 import { t } from '@/i18n/displayLanguage'
-import type { TimelineEvent } from '@/records/caseFile'
+import type { CaseOutcome, TimelineEvent } from '@/records/caseFile'
 import { enqueueAlertWrite, sendAlertWrite } from '@/sync/alerts/alertOutbox'
 import type { AlertWrite } from '@/sync/alerts/alertQueue'
 import { blocksClosure, speaksOfClosed, type AlertAnswer } from '@/sync/alerts/alertRequest'
-import { addPendingTimelineEvent, patchCachedAlert } from '@/sync/alerts/caseFileCache'
+import { addPendingTimelineEvent, patchCachedAlert, patchCachedOutcome } from '@/sync/alerts/caseFileCache'
 import { tavrinToast } from '@/ui/toast'
 import type { AlertWriteResult } from './alertLifecycle'
 
 export interface LocalEffects {
   /** Shown on the alert at once, until the server's own view arrives. */
   patch?: Partial<AlertView>
+  /** Recorded with this write, and shown at once too. */
+  outcome?: CaseOutcome
   /** What a refused closure puts the status back to. */
   statusBefore?: AlertView['status']
   event?: Partial<TimelineEvent>
@@ -33,9 +35,10 @@ export interface WrittenAlert {
 export async function performAlertWrite(
   alert: WrittenAlert,
   write: AlertWrite,
-  { patch, statusBefore, event, done, failed }: LocalEffects,
+  { patch, outcome, statusBefore, event, done, failed }: LocalEffects,
 ): Promise<AlertWriteResult> {
   if (patch) patchCachedAlert(write.alert_id, patch)
+  if (outcome) patchCachedOutcome(write.alert_id, outcome)
   if (event) addPendingTimelineEvent(write.alert_id, { ...event, kind: write.kind })
   if (patch || event) alert.showCached()
 
@@ -66,9 +69,9 @@ export async function performAlertWrite(
     return { ok: true, queued: true }
   }
 
-  if (patch) await alert.reload()
-  // A closed alert is what an acknowledgement or a closure was for; a reopening has failed.
-  if (speaksOfClosed(answer) && write.kind !== 'reopen') {
+  if (patch || outcome) await alert.reload()
+  // A closed alert is what an acknowledgement or a closure was for; a reopening or an outcome has failed.
+  if (speaksOfClosed(answer) && !['reopen', 'outcome.record'].includes(write.kind)) {
     void tavrinToast(t('Alert was already closed — your device is now in sync.'), 'success')
     return { ok: true, alreadyClosed: true, body }
   }

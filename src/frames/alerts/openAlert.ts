@@ -172,6 +172,12 @@ export function openAlert(id: number): AlertLifecycle {
     loadCaseFile,
     loadAdvisor,
     loadCommsInbox,
-    ...alertActions({ id, write, alertNow, blockersNow: () => blockers.value }),
+    ...alertActions({
+      id,
+      write,
+      alertNow,
+      outcomeNow: () => caseFile.value?.case_outcome ?? null,
+      blockersNow: () => blockers.value,
+    }),
   }) as AlertLifecycle
 }

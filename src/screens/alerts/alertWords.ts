@@ -24,6 +24,9 @@ export const STATUS_LABELS: Readonly<Record<string, string>> = {
   CLOSED: 'Closed',
 }
 
+/** Said in place of a closing: a colleague was quicker. */
+export const CLOSED_ALREADY = 'This alert is closed already. What was recorded stays.'
+
 /** The server's mark, as long as it matters. */
 export const isLate = ({ overdue_24h, status }: AlertView): boolean =>
   isFlagSet(overdue_24h) && status !== 'CLOSED'

@@ -1,3 +1,5 @@
+import type { OutcomeForm } from '@/records/alertOutcome'
+
 /** How a case behind an alert can end: the words for a chip, and the whole meaning where it is chosen. */
 interface OutcomeOption {
   value: string
@@ -128,6 +130,20 @@ export const OUTCOME_OPTIONS = {
 } as const satisfies Record<string, readonly OutcomeOption[]>
 
 export type OutcomeField = keyof typeof OUTCOME_OPTIONS
+
+export const FIELD_LABELS: Readonly<Record<keyof OutcomeForm, string>> = {
+  case_classification: 'Case classification',
+  case_classification_reason: 'Reason',
+  lab_status: 'Lab status',
+  lab_disease_code: 'Confirmed disease code',
+  lab_test_method: 'Lab method',
+  clinical_outcome: 'Clinical outcome',
+  ph_action: 'PH action',
+  outbreak_status: 'Outbreak status',
+  ihr_notified: 'IHR notified',
+  ihr_reference: 'IHR reference',
+  notes: 'Notes',
+}
 
 /** A value in short words; one that is none of the options stays as it is. */
 export const outcomeLabel = (field: OutcomeField, value: string | null | undefined): string =>

@@ -7,10 +7,10 @@ import { inTurn } from '../turns'
 import {
   appendWrite,
   followOtherTabs,
-  isStillQueued,
   noteRefusal,
   queue,
-  removeQueuedWrite,
+  readQueuedWrite,
+  settleWrite,
   updateQueuedWrite,
   type AlertWrite,
   type AlertWriteKind,
@@ -18,6 +18,7 @@ import {
 } from './alertQueue'
 import { alertApiRequest, isJudged, noAnswer, reasonOf, TOO_MANY, type AlertAnswer } from './alertRequest'
 import { cacheCaseFile, readCachedCaseFile } from './caseFileCache'
+import { objectionTo } from './objections'
 
 /* Carries changes to alerts to the server. Each gets one judgement: then it leaves the queue. */
 
@@ -40,8 +41,13 @@ export function enqueueAlertWrite(write: AlertWrite): QueuedAlertWrite {
 }
 
 /** The write's own key goes along, so that the server can tell a repeat after a lost answer. */
-export const sendQueuedWrite = ({ id, method, path, body, uid }: QueuedAlertWrite): Promise<AlertAnswer> =>
-  alertApiRequest(method, path, { uid, body: { ...body, idempotency_key: id } })
+export async function sendQueuedWrite(write: QueuedAlertWrite): Promise<AlertAnswer> {
+  const { id, method, path, body, uid } = write
+  return (
+    (await objectionTo(write)) ??
+    alertApiRequest(method, path, { uid, body: { ...body, idempotency_key: id } })
+  )
+}
 
 /** Null when the write is being sent already, in another tab. */
 async function alone<T>(id: string, send: () => Promise<T | null>): Promise<T | null> {
@@ -69,6 +75,14 @@ async function isSoAlready(write: AlertWrite): Promise<boolean> {
   return Boolean(body?.data) && isSo(body!.data as AlertView, write)
 }
 
+/** Nobody closes an alert over an outcome that he has not seen: the closing goes with the outcome made for it. */
+const builtOn = (refused: QueuedAlertWrite, { status }: AlertAnswer): QueuedAlertWrite[] =>
+  refused.kind === 'outcome.record' && status === 409
+    ? queue.value.filter(
+        ({ kind, alert_id, uid }) => kind === 'close' && alert_id === refused.alert_id && uid === refused.uid,
+      )
+    : []
+
 /** The device's copy shows as done what the server has refused. */
 async function correctCopy(alertId: number): Promise<void> {
   if (!readCachedCaseFile(alertId)) return
@@ -81,18 +95,22 @@ async function correctCopy(alertId: number): Promise<void> {
 type Replay = 'sent' | 'refused' | 'unheard' | 'gone'
 
 /** Sends a write that has waited. Its author is elsewhere by now: what the server refuses is kept for him to read. */
-async function replay(write: QueuedAlertWrite): Promise<Replay> {
-  const outcome = await alone<Replay>(write.id, async () => {
-    if (!isStillQueued(write)) return 'gone'
+async function replay({ id }: QueuedAlertWrite): Promise<Replay> {
+  const outcome = await alone<Replay>(id, async () => {
+    const write = readQueuedWrite(id)
+    if (!write) return 'gone'
     const answer = await sendQueuedWrite(write)
     if (!isJudged(answer)) {
       updateQueuedWrite({ ...write, attempts: write.attempts + 1, last_error: reasonOf(answer) })
       return 'unheard'
     }
     const isDone = answer.ok || (answer.status === 409 && (await isSoAlready(write)))
-    if (!isDone) noteRefusal(write, reasonOf(answer))
-    removeQueuedWrite(write.id)
-    if (!isDone) await correctCopy(write.alert_id)
+    for (const refused of isDone ? [] : [write, ...builtOn(write, answer)]) {
+      noteRefusal(refused, reasonOf(answer))
+      settleWrite(refused, false)
+    }
+    if (isDone) settleWrite(write, true)
+    else await correctCopy(write.alert_id)
     return isDone ? 'sent' : 'refused'
   })
   return outcome ?? 'unheard'
@@ -168,7 +186,7 @@ async function sendNow(write: QueuedAlertWrite): Promise<FirstAnswer> {
     (isNext && (await alone(write.id, () => sendQueuedWrite(write)))) || noAnswer('Network error')
   // Told to slow down, the officer decides for himself when to try again.
   const isWaiting = !isJudged(answer) && answer.status !== TOO_MANY
-  if (!isWaiting) removeQueuedWrite(write.id)
+  if (!isWaiting) settleWrite(write, answer.ok)
   else if (isNext) updateQueuedWrite({ ...write, last_error: reasonOf(answer) })
   return { ...answer, isWaiting }
 }

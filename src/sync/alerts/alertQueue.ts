@@ -1,6 +1,7 @@
 import { shallowRef } from 'vue'
 import { newUuid } from '@/core/ids'
 import { readJson, writeJson } from '@/core/storage'
+import type { CaseOutcome } from '@/records/caseFile'
 import { dropOldestCaseFiles } from './caseFileCache'
 
 /* Changes to alerts that no server has judged yet, in the order in which they were made, and those it refused. */
@@ -28,6 +29,8 @@ export interface AlertWrite {
   uid: number
   kind: AlertWriteKind
   alert_id: number
+  /** The recorded outcome that its author had before him: nobody writes over one that he has not seen. */
+  outcome_seen?: CaseOutcome | null
 }
 
 export interface QueuedAlertWrite extends AlertWrite {
@@ -78,7 +81,6 @@ const refused = storedList<RefusedAlertWrite>(REFUSED_KEY)
 
 export const queue = queued.list
 export const refusedWrites = refused.list
-export const removeQueuedWrite = queued.remove
 export const forgetRefusal = refused.remove
 
 export const updateQueuedWrite = (changed: QueuedAlertWrite): void =>
@@ -96,13 +98,25 @@ export function appendWrite(write: AlertWrite): QueuedAlertWrite {
   return appended
 }
 
+/** A write is judged: it leaves the queue, and what waits behind it may build on it. */
+export const settleWrite = ({ id, kind, alert_id }: QueuedAlertWrite, isDone: boolean): void =>
+  queued.change((writes) =>
+    writes
+      .filter((write) => write.id !== id)
+      .map((write) =>
+        isDone && kind === 'outcome.record' && write.alert_id === alert_id
+          ? { ...write, outcome_seen: undefined }
+          : write,
+      ),
+  )
+
 export const isOfFollowup = ({ path }: AlertWrite, id: number | string | null | undefined): boolean =>
   path.startsWith('/alert-followups/') && path.split('/')[2] === encodeURIComponent(String(id))
 
-/** Whether the write still waits; another tab may have sent it. */
-export function isStillQueued({ id }: QueuedAlertWrite): boolean {
+/** The write as it waits now; none when another tab has sent it. */
+export function readQueuedWrite(id: string): QueuedAlertWrite | undefined {
   queued.readAgain()
-  return queue.value.some((write) => write.id === id)
+  return queue.value.find((write) => write.id === id)
 }
 
 export const noteRefusal = (write: QueuedAlertWrite, reason: string): void =>

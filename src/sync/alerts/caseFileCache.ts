@@ -2,7 +2,7 @@ import { roleScope } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { readJson, removeKey, writeJson } from '@/core/storage'
 import type { AlertView } from '@/db/alertTypes'
-import type { CaseFile, TimelineEvent } from '@/records/caseFile'
+import type { CaseFile, CaseOutcome, TimelineEvent } from '@/records/caseFile'
 
 /* The last case files seen on this device, for work without a network. */
 
@@ -61,6 +61,11 @@ export function cacheCaseFile(alertId: number, data: CaseFile | null | undefined
 export function patchCachedAlert(alertId: number, fields: Partial<AlertView>): void {
   const file = readCachedCaseFile(alertId)?.data
   if (file?.alert) cacheCaseFile(alertId, { ...file, alert: { ...file.alert, ...fields } })
+}
+
+export function patchCachedOutcome(alertId: number, case_outcome: CaseOutcome): void {
+  const file = readCachedCaseFile(alertId)?.data
+  if (file) cacheCaseFile(alertId, { ...file, case_outcome })
 }
 
 export function addPendingTimelineEvent(alertId: number, event: Partial<TimelineEvent>): void {

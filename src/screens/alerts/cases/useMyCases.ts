@@ -11,6 +11,7 @@ import { listCachedCaseFiles } from '@/sync/alerts/caseFileCache'
 import { confirmDialog } from '@/ui/dialogs'
 import type { ToastColour } from '@/ui/toast'
 import { useWhileShown } from '@/ui/useWhileShown'
+import { CLOSED_ALREADY } from '../alertWords'
 
 const MOST_SHOWN = 100
 const TIMEOUT_MS = 20_000
@@ -117,6 +118,12 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
     await alert.loadCaseFile()
     preparing.value = null
     if (!isShown) return
+    // A closing starts from what is recorded, and no closed alert is closed over.
+    if (!alert.caseFile) return void say(alert.lastError?.message ?? t('Could not load case file.'), 'danger')
+    if (alert.caseFile.alert?.status === 'CLOSED') {
+      void say(t(CLOSED_ALREADY), 'warning')
+      return reload()
+    }
     closing.value = alert
     isClosing.value = true
   }

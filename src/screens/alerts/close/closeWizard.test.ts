@@ -6,7 +6,7 @@ import { proposeOutcome, type CloseIntent } from './inference'
 import { useCloseWizard } from './useCloseWizard'
 
 const toast = vi.hoisted(() => vi.fn())
-vi.mock('@/ui/toast', () => ({ tavrinError: toast }))
+vi.mock('@/ui/toast', () => ({ tavrinError: toast, tavrinInfo: () => {} }))
 
 const CASE: CaseFile = {
   alert: { id: 7, status: 'ACKNOWLEDGED', risk_level: 'HIGH' },
@@ -19,6 +19,17 @@ const CASE: CaseFile = {
 }
 const TIER_1: CaseFile = { alert: { ...CASE.alert!, ihr_tier: 'TIER_1_ALWAYS_NOTIFIABLE' } }
 
+const RECORDED = {
+  case_classification: 'CONFIRMED',
+  case_classification_reason: 'Two positive samples',
+  lab_status: 'POSITIVE',
+  lab_test_method: 'PCR',
+  clinical_outcome: 'CONVALESCING',
+  ihr_notified: true,
+  ihr_reference: 'IHR-7',
+  notes: 'Seen twice',
+}
+
 it.each<[CloseIntent, CaseFile | null, object]>([
   [
     'RESOLVED_RECOVERED',
@@ -29,6 +40,20 @@ it.each<[CloseIntent, CaseFile | null, object]>([
   ['TRANSFERRED', { ...CASE, samples: [] }, { case_classification: 'SUSPECTED', lab_status: 'NOT_TESTED' }],
   ['DUPLICATE', CASE, { case_classification: 'UNKNOWN', clinical_outcome: '' }],
   ['FALSE_POSITIVE', TIER_1, { ph_action: 'STANDARD_SURVEILLANCE', ihr_notified: true }],
+  [
+    'RESOLVED_RECOVERED',
+    { ...CASE, samples: [], case_outcome: RECORDED },
+    { ...RECORDED, clinical_outcome: 'RECOVERED', ph_action: 'ENHANCED_SURVEILLANCE' },
+  ],
+  [
+    'FALSE_POSITIVE',
+    { ...CASE, case_outcome: RECORDED },
+    {
+      case_classification: 'DISCARDED',
+      case_classification_reason: 'Officer review concluded the alert was not a true case.',
+      notes: 'Seen twice',
+    },
+  ],
   ['LOST_TO_FOLLOWUP', null, { lab_status: 'NOT_TESTED', ph_action: 'STANDARD_SURVEILLANCE' }],
 ])('%s is recorded as the case file speaks for it', (intent, caseFile, outcome) => {
   expect(proposeOutcome(intent, caseFile)).toMatchObject(outcome)
@@ -99,28 +124,45 @@ it('tells in a notice of its own when the server keeps the alert open', async ()
   expect(toast).toHaveBeenCalledExactlyOnceWith('2 follow-ups are open.')
 })
 
-it('overrides blockers only with a reason, and records nothing for a custom close', async () => {
-  const { wizard, sent } = openWizard(BLOCKERS)
-  wizard.pickIntent('CUSTOM')
-  wizard.isOverridden.value = true
-  wizard.overrideReason.value = ` ${'x'.repeat(29)} `
-  expect(wizard.mayConfirm.value).toBe(false)
-  wizard.overrideReason.value = 'The laboratory has burnt down.'
-  expect(wizard.mayConfirm.value).toBe(true)
-  wizard.goTo('confirm')
-  wizard.confirm()
-  await settled()
-  expect(sent).toEqual([
-    [
-      'close',
-      {
-        close_category: 'OTHER',
-        close_note: '',
-        override_blocking_followups: 1,
-        override_reason: 'The laboratory has burnt down.',
-      },
-    ],
+it('overrides blockers only with a reason, and records of a custom close what was filled in', async () => {
+  const { wizard, sent, isOpen } = openWizard(BLOCKERS)
+  const closing = {
+    close_category: 'OTHER',
+    close_note: '',
+    override_blocking_followups: 1,
+    override_reason: 'The laboratory has burnt down.',
+  }
+  async function confirmCustom(fillIn = () => {}) {
+    isOpen.value = true
+    await nextTick()
+    wizard.pickIntent('CUSTOM')
+    wizard.isOverridden.value = true
+    wizard.overrideReason.value = ` ${'x'.repeat(29)} `
+    expect(wizard.mayConfirm.value).toBe(false)
+    wizard.overrideReason.value = closing.override_reason
+    fillIn()
+    wizard.goTo('confirm')
+    wizard.confirm()
+    await settled()
+  }
+  await confirmCustom()
+  expect(sent).toEqual([['close', closing]])
+  await confirmCustom(() => (wizard.outcome.value.notes = 'Moved to the coast'))
+  expect(sent.slice(1)).toEqual([
+    ['outcome', expect.objectContaining({ notes: 'Moved to the coast' })],
+    ['close', closing],
   ])
+})
+
+it('shows what it would change of a recorded outcome, and gives way once a colleague has closed', async () => {
+  const { wizard, sent, isOpen, caseFile } = openWizard()
+  caseFile.value = { ...caseFile.value, case_outcome: { ...RECORDED, ph_action: 'IHR_NOTIFIED' } }
+  wizard.pickIntent('DECEASED')
+  expect(wizard.changes.value).toEqual(expect.arrayContaining(['clinical_outcome']))
+  expect(wizard.changes.value).not.toContain('ph_action')
+  caseFile.value = { ...caseFile.value, alert: { ...CASE.alert!, status: 'CLOSED' } }
+  await nextTick()
+  expect([isOpen.value, sent]).toEqual([false, []])
 })
 
 it('needs the other alert for a duplicate', async () => {

@@ -1,4 +1,5 @@
-import type { CaseFile, CaseFileDisease, CaseOutcome } from '@/records/caseFile'
+import { recordedFields, type OutcomeForm } from '@/records/alertOutcome'
+import type { CaseFile, CaseFileDisease } from '@/records/caseFile'
 
 /** What happened with the case, in the officer's own terms. */
 export type CloseIntent =
@@ -10,10 +11,7 @@ export type CloseIntent =
   | 'DUPLICATE'
   | 'CUSTOM'
 
-/** Every text a text, so that fields can hold it. */
-export type ProposedOutcome = Record<Exclude<keyof CaseOutcome, 'ihr_notified'>, string> & {
-  ihr_notified: boolean
-}
+export type ProposedOutcome = OutcomeForm & { source: 'WIZARD' }
 
 export interface ProposedClose {
   close_category: string
@@ -60,51 +58,81 @@ function baseOutcome(caseFile: CaseFile | null | undefined): ProposedOutcome {
   }
 }
 
-/** The outcome that the case file speaks for, given what happened. */
+/** What the officer says with an intent. It holds whatever was recorded before. */
+const STATED: Readonly<Record<CloseIntent, Partial<ProposedOutcome>>> = {
+  RESOLVED_RECOVERED: { clinical_outcome: 'RECOVERED' },
+  FALSE_POSITIVE: { case_classification: 'DISCARDED' },
+  LOST_TO_FOLLOWUP: { clinical_outcome: 'LOST_TO_FOLLOWUP' },
+  DECEASED: { clinical_outcome: 'DECEASED' },
+  TRANSFERRED: { clinical_outcome: 'TRANSFERRED' },
+  DUPLICATE: {},
+  CUSTOM: {},
+}
+
+/** What else follows from an intent where nobody has recorded anything. */
+function inferredFrom(
+  intent: CloseIntent,
+  caseFile: CaseFile | null | undefined,
+  isConfirmed: boolean,
+): Partial<ProposedOutcome> {
+  const classification = isConfirmed ? 'CONFIRMED' : topDisease(caseFile) ? 'PROBABLE' : 'SUSPECTED'
+  switch (intent) {
+    case 'RESOLVED_RECOVERED':
+      return {
+        case_classification: classification,
+        case_classification_reason: isConfirmed
+          ? 'Lab-confirmed; case responded to treatment and recovered.'
+          : 'Clinically managed; resolved without lab confirmation.',
+      }
+    case 'FALSE_POSITIVE':
+      return {
+        clinical_outcome: 'RECOVERED',
+        ph_action: 'STANDARD_SURVEILLANCE',
+        case_classification_reason: 'Officer review concluded the alert was not a true case.',
+      }
+    case 'LOST_TO_FOLLOWUP':
+      return {
+        case_classification: 'LOST_TO_FOLLOWUP',
+        case_classification_reason: 'Traveller could not be re-contacted within follow-up window.',
+      }
+    case 'DECEASED':
+      return {
+        case_classification: classification,
+        ph_action: 'OUTBREAK_INVESTIGATION',
+        case_classification_reason: 'Traveller died during the response window.',
+      }
+    case 'TRANSFERRED':
+      return {
+        case_classification: isConfirmed ? 'CONFIRMED' : 'SUSPECTED',
+        case_classification_reason: 'Case transferred out of country for continued care.',
+      }
+    case 'DUPLICATE':
+      return {
+        case_classification: 'UNKNOWN',
+        case_classification_reason: 'Duplicate of another alert; outcome tracked on the canonical record.',
+      }
+    case 'CUSTOM':
+      return {}
+  }
+}
+
+/** Starts from the recorded outcome; only what it leaves empty is inferred from the case file and the intent. */
 export function proposeOutcome(
   intent: CloseIntent | null,
   caseFile: CaseFile | null | undefined,
 ): ProposedOutcome {
   const base = baseOutcome(caseFile)
-  const isConfirmed = base.lab_status === 'POSITIVE'
-  const classification = isConfirmed ? 'CONFIRMED' : topDisease(caseFile) ? 'PROBABLE' : 'SUSPECTED'
-  const changes: Record<CloseIntent, Partial<ProposedOutcome>> = {
-    RESOLVED_RECOVERED: {
-      case_classification: classification,
-      clinical_outcome: 'RECOVERED',
-      case_classification_reason: isConfirmed
-        ? 'Lab-confirmed; case responded to treatment and recovered.'
-        : 'Clinically managed; resolved without lab confirmation.',
-    },
-    FALSE_POSITIVE: {
-      case_classification: 'DISCARDED',
-      clinical_outcome: 'RECOVERED',
-      ph_action: 'STANDARD_SURVEILLANCE',
-      case_classification_reason: 'Officer review concluded the alert was not a true case.',
-    },
-    LOST_TO_FOLLOWUP: {
-      case_classification: 'LOST_TO_FOLLOWUP',
-      clinical_outcome: 'LOST_TO_FOLLOWUP',
-      case_classification_reason: 'Traveller could not be re-contacted within follow-up window.',
-    },
-    DECEASED: {
-      case_classification: classification,
-      clinical_outcome: 'DECEASED',
-      ph_action: 'OUTBREAK_INVESTIGATION',
-      case_classification_reason: 'Traveller died during the response window.',
-    },
-    TRANSFERRED: {
-      case_classification: isConfirmed ? 'CONFIRMED' : 'SUSPECTED',
-      clinical_outcome: 'TRANSFERRED',
-      case_classification_reason: 'Case transferred out of country for continued care.',
-    },
-    DUPLICATE: {
-      case_classification: 'UNKNOWN',
-      case_classification_reason: 'Duplicate of another alert; outcome tracked on the canonical record.',
-    },
-    CUSTOM: {},
-  }
-  return { ...base, ...(intent && changes[intent]) }
+  const recorded = recordedFields(caseFile?.case_outcome)
+  if (!intent) return { ...base, ...recorded }
+  const isConfirmed = (recorded.lab_status ?? base.lab_status) === 'POSITIVE'
+  const inferred = inferredFrom(intent, caseFile, isConfirmed)
+  const proposed = { ...base, ...inferred, ...recorded, ...STATED[intent] }
+  // The recorded reason speaks for the recorded classification alone.
+  const isReclassified =
+    proposed.case_classification !== (recorded.case_classification ?? proposed.case_classification)
+  return isReclassified
+    ? { ...proposed, case_classification_reason: inferred.case_classification_reason ?? '' }
+    : proposed
 }
 
 const CATEGORIES: Readonly<Record<CloseIntent, string>> = {

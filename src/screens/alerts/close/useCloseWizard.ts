@@ -1,9 +1,11 @@
 import { computed, reactive, ref, watch } from 'vue'
 import type { AlertLifecycle, AlertWriteResult, BlockerResolution } from '@/frames/alerts/alertLifecycle'
 import { t } from '@/i18n/displayLanguage'
+import { outcomeChanges, recordedFields } from '@/records/alertOutcome'
 import type { CaseFile } from '@/records/caseFile'
 import { DOUBLE_TAP_MS } from '@/ui/doubleTap'
-import { tavrinError } from '@/ui/toast'
+import { tavrinError, tavrinInfo } from '@/ui/toast'
+import { CLOSED_ALREADY } from '../alertWords'
 import { proposeClose, proposeOutcome, type CloseIntent } from './inference'
 
 const SHORTEST_BULK_REASON = 10
@@ -20,9 +22,12 @@ interface Host {
   leave: (isConfirmed: boolean) => void
 }
 
-/** Records the outcome and closes the alert, one after the other, whatever becomes of the first. */
+/**
+ * Records the outcome and closes the alert, one after the other. An outcome that somebody else has recorded
+ * meanwhile stands, and the alert is not closed over it; another failure of the first holds up nothing.
+ */
 async function closeAlert(alert: AlertLifecycle, outcome: object | null, request: object): Promise<void> {
-  if (outcome) await alert.recordOutcome(outcome)
+  if (outcome && (await alert.recordOutcome(outcome)).conflict) return
   const { blocked } = await alert.close(request)
   // The wizard is gone by now, and its officer believes that the alert is closed.
   if (blocked) void tavrinError(alert.lastError?.message ?? t('Cannot close — blockers open.'))
@@ -33,6 +38,15 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
   const step = ref<WizardStep>('intent')
   const intent = ref<CloseIntent | null>(null)
   const outcome = ref(proposeOutcome(null, caseFile()))
+  /** As it was proposed, to tell what the officer has filled in himself. */
+  let proposed = { ...outcome.value }
+  /** What confirming would change of the recorded outcome. A custom closing records only what was filled in. */
+  const changes = computed(() => {
+    const isFilledIn = outcomeChanges(proposed, outcome.value).length > 0
+    return intent.value === 'CUSTOM' && !isFilledIn
+      ? []
+      : outcomeChanges(caseFile()?.case_outcome, outcome.value)
+  })
   const request = ref(proposeClose(null))
   const isOverridden = ref(false)
   const overrideReason = ref('')
@@ -41,6 +55,7 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
   /** What has become of the blockers that were pressed. They stay listed until the server says otherwise. */
   const resolving = reactive(new Map<BlockerId, 'sending' | 'done'>())
   let arrivedAt = 0
+  let isConfirmed = false
 
   const listedBlockers = computed(() => caseFile()?.blockers ?? [])
 
@@ -49,21 +64,34 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
     arrivedAt = Date.now()
   }
 
+  function propose(picked: CloseIntent | null): void {
+    intent.value = picked
+    outcome.value = proposeOutcome(picked, caseFile())
+    proposed = { ...outcome.value }
+    request.value = proposeClose(picked)
+  }
+
   function reset(): void {
-    intent.value = null
-    outcome.value = proposeOutcome(null, caseFile())
-    request.value = proposeClose(null)
+    isConfirmed = false
+    propose(null)
     isOverridden.value = false
     overrideReason.value = bulkReason.value = ''
     resolving.clear()
     goTo('intent')
   }
   watch(isOpen, (open) => open && reset(), { immediate: true })
+  watch(
+    () => isOpen() && caseFile()?.alert?.status === 'CLOSED',
+    (isClosed) => {
+      if (!isClosed || isConfirmed) return
+      leave(false)
+      void tavrinInfo(t(CLOSED_ALREADY))
+    },
+    { immediate: true },
+  )
 
   function pickIntent(picked: CloseIntent): void {
-    intent.value = picked
-    outcome.value = proposeOutcome(picked, caseFile())
-    request.value = proposeClose(picked)
+    propose(picked)
     goTo(listedBlockers.value.length && picked !== 'FALSE_POSITIVE' ? 'blockers' : 'confirm')
   }
 
@@ -100,8 +128,9 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
     const alert = lifecycle()
     if (alert.blockers.length && !isOverridden.value) return goTo('blockers')
     const { merged_into_alert_id, ...closing } = request.value
+    isConfirmed = true
     leave(true)
-    void closeAlert(alert, intent.value === 'CUSTOM' ? null : { ...outcome.value }, {
+    void closeAlert(alert, changes.value.length ? { ...outcome.value } : null, {
       ...closing,
       ...(merged_into_alert_id && { merged_into_alert_id: Number(merged_into_alert_id) }),
       ...(isOverridden.value && {
@@ -116,6 +145,8 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
     step,
     intent,
     outcome,
+    changes,
+    recorded: computed(() => recordedFields(caseFile()?.case_outcome)),
     request,
     listedBlockers,
     resolving,
