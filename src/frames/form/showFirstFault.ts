@@ -14,5 +14,6 @@ export async function showFirstFault(form: Element | null | undefined): Promise<
   await nextTick()
   const control = fault.matches(CONTROL) ? fault : fault.querySelector<HTMLElement>(CONTROL)
   control?.focus({ preventScroll: true })
-  fault.scrollIntoView({ block: 'center' })
+  // A group may be taller than the page.
+  ;(control ?? fault).scrollIntoView({ block: 'center' })
 }

@@ -30,12 +30,28 @@ export function tapSymptom(state: CaseFormState, code: string): void {
 export const highFeverRow = (state: CaseFormState): SymptomRow =>
   (state.symptoms.high_fever ??= newRow(state, 'high_fever'))
 
+/** What a thermometer can show of somebody who walks. */
+export const PLAUSIBLE_C = { lowest: 25, highest: 45 }
+
+/** No reading, or one that can be true: 385 is a slip, and no fever. */
+export function isTemperatureSound({ vitals }: Pick<CaseFormState, 'vitals'>): boolean {
+  const { temperature_value, temperature_unit } = vitals
+  const celsius = toCelsius(temperature_value, temperature_unit)
+  if (celsius === null) return temperature_value === null || temperature_value === ''
+  return celsius >= PLAUSIBLE_C.lowest && celsius <= PLAUSIBLE_C.highest
+}
+
+/** The fever marks that the reading stands for; a slip stands for none. */
+export const feverMarksOf = ({ vitals }: Pick<CaseFormState, 'vitals'>) =>
+  feverMarks(
+    isTemperatureSound({ vitals }) ? toCelsius(vitals.temperature_value, vitals.temperature_unit) : null,
+  )
+
 /** The fever marks are never tapped: the thermometer decides them. */
 export function followTemperature(state: CaseFormState): void {
   const { fever } = state.symptoms
   if (!fever) return
-  const { temperature_value, temperature_unit } = state.vitals
-  const marks = feverMarks(toCelsius(temperature_value, temperature_unit))
+  const marks = feverMarksOf(state)
   fever.is_present = marks.fever
   highFeverRow(state).is_present = marks.high_fever
 }
@@ -51,17 +67,6 @@ export function adoptReading(state: CaseFormState): void {
 export function enterTemperature(state: CaseFormState, value: number | string | null): void {
   state.vitals.temperature_value = value === '' ? null : value
   followTemperature(state)
-}
-
-/** What a thermometer can show of somebody who walks. */
-export const PLAUSIBLE_C = { lowest: 25, highest: 45 }
-
-/** No reading, or one that can be true: 385 is a slip, and no fever. */
-export function isTemperatureSound({ vitals }: Pick<CaseFormState, 'vitals'>): boolean {
-  const { temperature_value, temperature_unit } = vitals
-  const celsius = toCelsius(temperature_value, temperature_unit)
-  if (celsius === null) return temperature_value === null || temperature_value === ''
-  return celsius >= PLAUSIBLE_C.lowest && celsius <= PLAUSIBLE_C.highest
 }
 
 const LONGEST_TEXT = 500
