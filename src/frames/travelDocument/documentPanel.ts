@@ -3,7 +3,9 @@ import { messageOf } from '@/core/errors'
 import { readText, writeText } from '@/core/storage'
 import { hapticSuccess } from '@/plugins/haptics'
 import type { ProgressDetails, ProgressEvent } from '@/services/passportScan/progress'
+import { isScanMocked } from '@/services/scanMock'
 import { parseTravelDocument, type ParsedTravelDocument } from '@/services/travelDocument/parseTravelDocument'
+import { CAPTURE_WORDS, type PanelWords } from './panelWords'
 
 const GUIDE_KEY = 'pp_guide_collapsed_v1'
 const FEATURE = 'Passport Scanner'
@@ -36,14 +38,24 @@ function progressText(
   }
 }
 
+/** Browsers take photos, but can't read them. */
+async function canReadPhotos(): Promise<boolean> {
+  if (isScanMocked()) return true
+  const { isRecognizerAvailable } = await import('@/services/passportScan/recognizer')
+  return isRecognizerAvailable()
+}
+
 /**
  * Reads a traveller's document by camera, photo or pasted text. `apply` fills a form from it, and says false
  * when there was nothing left to fill.
  */
-export function createDocumentPanel(apply: (found: ParsedTravelDocument) => unknown) {
+export function createDocumentPanel(
+  apply: (found: ParsedTravelDocument) => unknown,
+  words: PanelWords = CAPTURE_WORDS,
+) {
   const panel = reactive({
     open: false,
-    mode: 'menu' as 'menu' | 'paste' | 'result',
+    mode: 'menu' as 'menu' | 'paste' | 'result' | 'unavailable',
     pasted: '',
     result: null as ParsedTravelDocument | null,
     error: '',
@@ -83,6 +95,10 @@ export function createDocumentPanel(apply: (found: ParsedTravelDocument) => unkn
 
   async function runPanelScan(source: ScanSource): Promise<void> {
     if (panel.busy) return
+    if (words.unavailable && !(await canReadPhotos())) {
+      panel.mode = 'unavailable'
+      return
+    }
     const status = source === 'gallery' ? 'Opening gallery…' : 'Opening camera…'
     Object.assign(panel, { busy: true, error: '', progress: '', status })
     try {
@@ -117,14 +133,17 @@ export function createDocumentPanel(apply: (found: ParsedTravelDocument) => unkn
     panel.error = ''
     const text = panel.pasted.trim()
     if (!text) {
-      panel.error = 'Paste an MRZ line, QR payload, or a full name first.'
+      panel.error = words.paste.empty
       return
     }
-    const result = parseTravelDocument(text)
-    if (result?.name) return showResult(result)
-    panel.error =
-      'Could not find a name in that text. Paste either the two MRZ lines from a passport, ' +
-      'a QR payload, or just the traveller name.'
+    try {
+      const result = parseTravelDocument(text)
+      if (result?.name) showResult(result)
+      else panel.error = words.paste.nameless
+    } catch (error) {
+      console.debug('[document-panel] paste throw:', messageOf(error))
+      panel.error = words.paste.unreadable
+    }
   }
 
   function applyResult(): void {
@@ -136,6 +155,7 @@ export function createDocumentPanel(apply: (found: ParsedTravelDocument) => unkn
 
   return {
     panel,
+    words,
     openDocumentPanel,
     closeDocumentPanel,
     switchMode,

@@ -85,12 +85,8 @@ const examine = (phone: Phone, referral: string, isBleeding: boolean) =>
 
 const finish = (phone: Phone, form: CaseForm, disposition: string) =>
   phone(async ({ flushAll }) => {
-    Object.assign(form.state.disposition, {
-      final_disposition: disposition,
-      officer_notes: `${disposition} it is`,
-      syndrome_classification: form.state.disposition.syndrome_classification || 'ILI',
-      risk_level: form.state.disposition.risk_level || 'LOW',
-    })
+    form.chooseDisposition(disposition)
+    form.state.disposition.officer_notes = `${disposition} it is`
     if (!form.state.actions.some(({ is_done }) => is_done)) form.toggleAction('ISOLATION_PRECAUTIONS')
     await form.dispositionCase()
     await uploadsEnd(form)
