@@ -1,5 +1,5 @@
 import { expect, test, type Browser, type Page } from '@playwright/test'
-import { openAs } from './support'
+import { openAs, storedForOffline } from './support'
 
 const QUEUE = '/NotificationsCenter'
 
@@ -95,6 +95,7 @@ test('the contacts of a case are written down offline and reach the server later
   await expect(page.getByText('Linked to case: 315')).toBeVisible()
   const save = page.getByRole('button', { name: 'Save & flag DRRT' })
   await expect(save).toBeDisabled()
+  await storedForOffline(page)
   await page.getByRole('button', { name: 'Destination district (DRRT)' }).click()
   await page.getByRole('listbox').getByRole('option').nth(1).click()
 
@@ -102,6 +103,9 @@ test('the contacts of a case are written down offline and reach the server later
   await page.getByLabel('Surname').fill(surname)
   await page.getByRole('button', { name: 'Add contact' }).click()
   await expect(page.getByLabel('Surname').nth(1)).toBeFocused()
+  // The phone ends the page in the background.
+  await page.reload()
+  await expect(page.getByLabel('Surname').first()).toHaveValue(surname)
   await save.click()
   await expect(page.getByText('Saved 1 contact(s). Syncing to DRRT…')).toBeVisible()
   await expect(page.getByText('Skipped — no identifying detail.')).toBeVisible()
