@@ -7,7 +7,7 @@ import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import { patchRecord } from './recordState'
 import { reportedRequest } from './reportedRequest'
-import { isTrusted, noteNumber, type ServerNumber } from './trustedNumbers'
+import { isSomebodyElses, isTrusted, noteNumber, type ServerNumber } from './trustedNumbers'
 import type { StoredAnswer, UploadOutcome } from './uploadOutcome'
 
 /*
@@ -49,7 +49,7 @@ export async function confirmNumber<Answer extends StoredAnswer>(
   })
   const { body, status, failure } = result
   const answer = body?.data
-  if (status === 404 || (answer?.client_uuid && answer.client_uuid !== client_uuid)) return { kind: 'lost' }
+  if (status === 404 || isSomebodyElses(answer, client_uuid)) return { kind: 'lost' }
   if (!body || !answer) return { kind: 'unheard', why: refusal(result) ?? `HTTP ${status}`, failure }
   noteNumber(client_uuid, id)
   return { kind: 'stored', id, answer }

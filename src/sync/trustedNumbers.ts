@@ -14,6 +14,12 @@ interface Trust {
 }
 const trusted = new Map<string, Trust>()
 
+/** Whether the server holds another record where this one was asked for. */
+export const isSomebodyElses = (
+  holder: { client_uuid?: string | null } | null | undefined,
+  clientUuid: string,
+): boolean => Boolean(holder?.client_uuid) && holder!.client_uuid !== clientUuid
+
 /** The server has just said that it holds this record under this number. */
 export const noteNumber = (clientUuid: string, id: ServerNumber): void =>
   void trusted.set(`${clientUuid} ${id}`, { at: Date.now(), failures: countFailedRequests() })

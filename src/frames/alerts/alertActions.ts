@@ -1,8 +1,8 @@
 import { readSignedInUser } from '@/access/session'
 import { newUuid } from '@/core/ids'
-import type { AlertFollowup, AlertStatus, AlertView } from '@/db/alertTypes'
+import type { AlertStatus, AlertView } from '@/db/alertTypes'
 import { t, tWith } from '@/i18n/displayLanguage'
-import type { CaseOutcome } from '@/records/caseFile'
+import type { CaseFile } from '@/records/caseFile'
 import { isOfFollowup, queue, type AlertWrite, type AlertWriteKind } from '@/sync/alerts/alertQueue'
 import { tavrinToast } from '@/ui/toast'
 import type { AlertActions, AlertWriteResult, BlockerResolution } from './alertLifecycle'
@@ -16,9 +16,7 @@ type Address = [method: AlertWrite['method'], path: string]
 interface ChangedAlert {
   id: number
   write: (write: AlertWrite, effects: LocalEffects) => Promise<AlertWriteResult>
-  alertNow: () => AlertView | null
-  outcomeNow: () => CaseOutcome | null
-  blockersNow: () => readonly AlertFollowup[]
+  caseFileNow: () => CaseFile | null
 }
 
 /** Read at each write: phones go from hand to hand. */
@@ -27,7 +25,8 @@ const nameOfActingUser = () => readSignedInUser().full_name || readSignedInUser(
 const now = () => new Date().toISOString()
 
 /** What can be done to an alert: what is sent, seen at once, said, and told by a notice. */
-export function alertActions({ id, write, alertNow, outcomeNow, blockersNow }: ChangedAlert): AlertActions {
+export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertActions {
+  const alertNow = () => caseFileNow()?.alert ?? null
   /** The server has taken these; the case file may not say so yet. */
   const resolved = new Set<number | string>()
   const noteResolved =
@@ -48,11 +47,19 @@ export function alertActions({ id, write, alertNow, outcomeNow, blockersNow }: C
     effects: LocalEffects = {},
     notify: (result: AlertWriteResult) => void = () => {},
   ): Promise<AlertWriteResult> {
-    const outcome_seen = kind === 'outcome.record' ? outcomeNow() : undefined
-    const result = await write(
-      { method, path, body, uid: actingUser(), kind, alert_id: id, outcome_seen },
-      effects,
-    )
+    const made: AlertWrite = {
+      method,
+      path,
+      body,
+      uid: actingUser(),
+      kind,
+      alert_id: id,
+      alert_uuid: alertNow()?.client_uuid,
+      followup_uuid: caseFileNow()?.followups?.find((followup) => isOfFollowup({ path }, followup.id))
+        ?.client_uuid,
+      outcome_seen: kind === 'outcome.record' ? (caseFileNow()?.case_outcome ?? null) : undefined,
+    }
+    const result = await write(made, effects)
     // "Escalated" would be wrong of an alert that was found closed.
     if (result.ok && (!result.alreadyClosed || kind === 'close')) notify(result)
     return result
@@ -241,7 +248,7 @@ export function alertActions({ id, write, alertNow, outcomeNow, blockersNow }: C
   async function resolveAllBlockers(
     resolution: BlockerResolution,
   ): Promise<{ ok: boolean; resolved: number }> {
-    const ids = blockersNow().flatMap(({ id }) =>
+    const ids = (caseFileNow()?.blockers ?? []).flatMap(({ id }) =>
       id == null || resolved.has(id) || isResolving(id) ? [] : id,
     )
     if (!ids.length) return { ok: true, resolved: 0 }

@@ -4,6 +4,7 @@ import type { CaseOutcome, TimelineEvent } from '@/records/caseFile'
 import { enqueueAlertWrite, sendAlertWrite } from '@/sync/alerts/alertOutbox'
 import type { AlertWrite } from '@/sync/alerts/alertQueue'
 import { blocksClosure, speaksOfClosed, type AlertAnswer } from '@/sync/alerts/alertRequest'
+import { ALERT_LOST } from '@/sync/alerts/beforeSending'
 import { addPendingTimelineEvent, patchCachedAlert, patchCachedOutcome } from '@/sync/alerts/caseFileCache'
 import { tavrinToast } from '@/ui/toast'
 import type { AlertWriteResult } from './alertLifecycle'
@@ -65,7 +66,8 @@ export async function performAlertWrite(
     return { ok: false, blocked: true, blockers, body }
   }
   if (isWaiting) {
-    void tavrinToast(t('Server unavailable — queued. Retrying in background.'), 'warning')
+    const text = t('Server unavailable — queued. Retrying in background.')
+    void tavrinToast(body?.error?.code === ALERT_LOST ? body.message : text, 'warning')
     return { ok: true, queued: true }
   }
 

@@ -7,6 +7,7 @@ import type { Advisor, CaseFile, CommsNotice } from '@/records/caseFile'
 import { useAlertOutbox } from '@/sync/alerts/alertOutbox'
 import type { AlertWrite } from '@/sync/alerts/alertQueue'
 import { alertApiRequest, type AlertAnswer } from '@/sync/alerts/alertRequest'
+import { noteNumbersOf } from '@/sync/alerts/beforeSending'
 import { cacheCaseFile, readCachedCaseFile } from '@/sync/alerts/caseFileCache'
 import { tavrinToast } from '@/ui/toast'
 import { useOnline } from '../useOnline'
@@ -66,6 +67,8 @@ export function openAlert(id: number): AlertLifecycle {
 
   let lastAsked = 0
   let lastShown = 0
+  /** As the server has named it since this object was made. */
+  let shownAlert: string | undefined
 
   async function fetchCaseFile(): Promise<void> {
     const asked = ++lastAsked
@@ -79,6 +82,11 @@ export function openAlert(id: number): AlertLifecycle {
       else noteError(answer, t('Could not load case file.'))
       return
     }
+    const holder = file.alert?.client_uuid
+    // A restored server has given the number to another alert: nothing that was begun here may reach that one.
+    if (shownAlert && holder && holder !== shownAlert) return void (isStale.value = true)
+    shownAlert = holder
+    noteNumbersOf(file)
     lastShown = asked
     apply(file)
     cacheCaseFile(id, file)
@@ -175,9 +183,7 @@ export function openAlert(id: number): AlertLifecycle {
     ...alertActions({
       id,
       write,
-      alertNow,
-      outcomeNow: () => caseFile.value?.case_outcome ?? null,
-      blockersNow: () => blockers.value,
+      caseFileNow: () => caseFile.value,
     }),
   }) as AlertLifecycle
 }

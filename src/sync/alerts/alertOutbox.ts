@@ -18,12 +18,13 @@ import {
 } from './alertQueue'
 import { alertApiRequest, isJudged, noAnswer, reasonOf, TOO_MANY, type AlertAnswer } from './alertRequest'
 import { cacheCaseFile, readCachedCaseFile } from './caseFileCache'
-import { objectionTo } from './objections'
+import { ALERT_LOST, prepareWrite } from './beforeSending'
 
 /* Carries changes to alerts to the server. Each gets one judgement: then it leaves the queue. */
 
 const FIRST_DELAY_MS = 2000
 const LONGEST_DELAY_MS = 60_000
+const LONGEST_WAIT_FOR_ALERT_MS = 3 * 86_400_000
 
 /** On their way for the first time. They are kept from the start, since the page may end before the answer. */
 const underWay = shallowRef<ReadonlySet<string>>(new Set())
@@ -40,14 +41,17 @@ export function enqueueAlertWrite(write: AlertWrite): QueuedAlertWrite {
   return queued
 }
 
-/** The write's own key goes along, so that the server can tell a repeat after a lost answer. */
-export async function sendQueuedWrite(write: QueuedAlertWrite): Promise<AlertAnswer> {
-  const { id, method, path, body, uid } = write
-  return (
-    (await objectionTo(write)) ??
-    alertApiRequest(method, path, { uid, body: { ...body, idempotency_key: id } })
-  )
+/** Sends a write that is not kept: now or not at all. */
+export async function sendOnce(write: AlertWrite): Promise<AlertAnswer> {
+  const prepared = await prepareWrite(write)
+  if ('answer' in prepared) return prepared.answer
+  const { method, path, body, uid } = prepared.write
+  return alertApiRequest(method, path, { uid, body })
 }
+
+/** The write's own key goes along, so that the server can tell a repeat after a lost answer. */
+export const sendQueuedWrite = (write: QueuedAlertWrite): Promise<AlertAnswer> =>
+  sendOnce({ ...write, body: { ...write.body, idempotency_key: write.id } })
 
 /** Null when the write is being sent already, in another tab. */
 async function alone<T>(id: string, send: () => Promise<T | null>): Promise<T | null> {
@@ -92,6 +96,10 @@ async function correctCopy(alertId: number): Promise<void> {
   if (ok) cacheCaseFile(alertId, body?.data as CaseFile | null)
 }
 
+/** Nobody has sent the alert again in all this time. */
+const isGivenUp = ({ queued_at }: QueuedAlertWrite, { body }: AlertAnswer): boolean =>
+  body?.error?.code === ALERT_LOST && Date.now() - Date.parse(queued_at) > LONGEST_WAIT_FOR_ALERT_MS
+
 type Replay = 'sent' | 'refused' | 'unheard' | 'gone'
 
 /** Sends a write that has waited. Its author is elsewhere by now: what the server refuses is kept for him to read. */
@@ -100,11 +108,11 @@ async function replay({ id }: QueuedAlertWrite): Promise<Replay> {
     const write = readQueuedWrite(id)
     if (!write) return 'gone'
     const answer = await sendQueuedWrite(write)
-    if (!isJudged(answer)) {
-      updateQueuedWrite({ ...write, attempts: write.attempts + 1, last_error: reasonOf(answer) })
+    if (!isJudged(answer) && !isGivenUp(write, answer)) {
+      updateQueuedWrite(id, { attempts: write.attempts + 1, last_error: reasonOf(answer) })
       return 'unheard'
     }
-    const isDone = answer.ok || (answer.status === 409 && (await isSoAlready(write)))
+    const isDone = answer.ok || (answer.status === 409 && (await isSoAlready(readQueuedWrite(id) ?? write)))
     for (const refused of isDone ? [] : [write, ...builtOn(write, answer)]) {
       noteRefusal(refused, reasonOf(answer))
       settleWrite(refused, false)
@@ -187,7 +195,7 @@ async function sendNow(write: QueuedAlertWrite): Promise<FirstAnswer> {
   // Told to slow down, the officer decides for himself when to try again.
   const isWaiting = !isJudged(answer) && answer.status !== TOO_MANY
   if (!isWaiting) settleWrite(write, answer.ok)
-  else if (isNext) updateQueuedWrite({ ...write, last_error: reasonOf(answer) })
+  else if (isNext) updateQueuedWrite(write.id, { last_error: reasonOf(answer) })
   return { ...answer, isWaiting }
 }
 

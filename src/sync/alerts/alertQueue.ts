@@ -29,6 +29,9 @@ export interface AlertWrite {
   uid: number
   kind: AlertWriteKind
   alert_id: number
+  /** Whom the numbers in the path meant: a restored server gives them out anew. */
+  alert_uuid?: string
+  followup_uuid?: string
   /** The recorded outcome that its author had before him: nobody writes over one that he has not seen. */
   outcome_seen?: CaseOutcome | null
 }
@@ -83,8 +86,19 @@ export const queue = queued.list
 export const refusedWrites = refused.list
 export const forgetRefusal = refused.remove
 
-export const updateQueuedWrite = (changed: QueuedAlertWrite): void =>
-  queued.change((writes) => writes.map((write) => (write.id === changed.id ? changed : write)))
+export const updateQueuedWrite = (id: string, changes: Partial<QueuedAlertWrite>): void =>
+  queued.change((writes) => writes.map((write) => (write.id === id ? { ...write, ...changes } : write)))
+
+/** The same change, to the same alert under its new number. */
+export const renumbered = <Write extends AlertWrite>(write: Write, alert_id: number): Write => ({
+  ...write,
+  alert_id,
+  path: write.path.replace(`/alerts/${write.alert_id}/`, `/alerts/${alert_id}/`),
+})
+export const renumberWrites = (alertUuid: string, alertId: number): void =>
+  queued.change((writes) =>
+    writes.map((write) => (write.alert_uuid === alertUuid ? renumbered(write, alertId) : write)),
+  )
 
 export function appendWrite(write: AlertWrite): QueuedAlertWrite {
   const appended = {
@@ -110,8 +124,13 @@ export const settleWrite = ({ id, kind, alert_id }: QueuedAlertWrite, isDone: bo
       ),
   )
 
-export const isOfFollowup = ({ path }: AlertWrite, id: number | string | null | undefined): boolean =>
-  path.startsWith('/alert-followups/') && path.split('/')[2] === encodeURIComponent(String(id))
+export const followupIdOf = ({ path }: Pick<AlertWrite, 'path'>): string | undefined =>
+  path.startsWith('/alert-followups/') ? path.split('/')[2] : undefined
+
+export const isOfFollowup = (
+  write: Pick<AlertWrite, 'path'>,
+  id: number | string | null | undefined,
+): boolean => followupIdOf(write) === encodeURIComponent(String(id))
 
 /** The write as it waits now; none when another tab has sent it. */
 export function readQueuedWrite(id: string): QueuedAlertWrite | undefined {

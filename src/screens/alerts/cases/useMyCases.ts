@@ -1,11 +1,11 @@
 import { computed, readonly, ref, shallowRef, watch } from 'vue'
 import { readSignedInUser } from '@/access/session'
-import { requestJson } from '@/core/http'
 import type { AlertView } from '@/db/alertTypes'
 import type { AlertLifecycle } from '@/frames/alerts/alertLifecycle'
 import { openAlert } from '@/frames/alerts/openAlert'
 import { useOnline } from '@/frames/useOnline'
 import { t } from '@/i18n/displayLanguage'
+import { sendOnce } from '@/sync/alerts/alertOutbox'
 import { alertApiRequest } from '@/sync/alerts/alertRequest'
 import { listCachedCaseFiles } from '@/sync/alerts/caseFileCache'
 import { confirmDialog } from '@/ui/dialogs'
@@ -14,7 +14,6 @@ import { useWhileShown } from '@/ui/useWhileShown'
 import { CLOSED_ALREADY } from '../alertWords'
 
 const MOST_SHOWN = 100
-const TIMEOUT_MS = 20_000
 
 type AlertAnswer = AlertView[] | { items?: AlertView[]; alerts?: AlertView[] } | null | undefined
 
@@ -80,7 +79,7 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
   let isAsking = false
 
   /** Sent at once or not at all: it says who has taken the alert now. */
-  async function acknowledge({ id, alert_code }: AlertView): Promise<void> {
+  async function acknowledge({ id, client_uuid, alert_code }: AlertView): Promise<void> {
     if (!online.value) return void say(t('You are offline. Connect to acknowledge.'), 'warning')
     if (isAsking) return
     isAsking = true
@@ -92,20 +91,19 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
     if (!isSure) return
 
     acknowledging.value = id
-    const user_id = Number(readSignedInUser().id)
-    const result = await requestJson(`/alerts/${id}/acknowledge`, {
+    const { ok, status } = await sendOnce({
+      kind: 'acknowledge',
       method: 'PATCH',
-      query: { user_id },
-      body: { user_id },
-      timeoutMs: TIMEOUT_MS,
+      path: `/alerts/${id}/acknowledge`,
+      body: {},
+      uid: Number(readSignedInUser().id),
+      alert_id: id,
+      alert_uuid: client_uuid,
     })
     acknowledging.value = null
-    // The log-in page of a public network answers 200 too.
-    if (result.failure || (result.ok && !result.body && result.status !== 204))
-      return void say(t('Network error — please try again.'), 'danger')
-    const isDone = result.ok && result.body?.success !== false
-    if (isDone) void say(t('Alert acknowledged.'), 'success')
-    else void say(`${t('Acknowledge failed')} (HTTP ${result.status}).`, 'danger')
+    if (!status) return void say(t('Network error — please try again.'), 'danger')
+    if (ok) void say(t('Alert acknowledged.'), 'success')
+    else void say(`${t('Acknowledge failed')} (HTTP ${status}).`, 'danger')
     // Refused, it has often been taken by somebody else.
     await reload()
   }

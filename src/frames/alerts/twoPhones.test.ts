@@ -1,0 +1,240 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { copyFileSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { IDBFactory } from 'fake-indexeddb'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { startServer, type RunningServer } from '@server/app'
+
+/* Two phones work on the same alerts of one server: lost answers, restarts, other officers, closed alerts. */
+
+interface Phone {
+  isOnline: boolean
+  local: Map<string, string>
+  tab: Map<string, string>
+  database: IDBFactory
+  page: EventTarget
+}
+/** Everything that a page begins goes on in its own phone, whichever phone the test turns to meanwhile. */
+const current = new AsyncLocalStorage<Phone>()
+const phone = () => current.getStore()!
+
+const storageOf = (area: 'local' | 'tab') => ({
+  getItem: (key: string) => phone()[area].get(key) ?? null,
+  setItem: (key: string, text: string) => void phone()[area].set(key, text),
+  removeItem: (key: string) => void phone()[area].delete(key),
+})
+const send = globalThis.fetch
+
+vi.mock('@/ui/toast', () => ({ tavrinToast: async () => {} }))
+vi.mock('./callNotifier', () => ({ callNotifier: async () => {} }))
+
+const SUPERVISOR = { id: 3, role_key: 'DISTRICT_SUPERVISOR' }
+const NATIONAL = { id: 1, role_key: 'NATIONAL_ADMIN' }
+
+async function openPage() {
+  vi.resetModules()
+  const { openAlert } = await import('./openAlert')
+  const { flushAlertOutbox, unsentAlertChanges } = await import('@/sync/alerts/alertOutbox')
+  const { refusedWrites } = await import('@/sync/alerts/alertQueue')
+  return { openAlert, flushAlertOutbox, unsentAlertChanges, refusedWrites }
+}
+
+/** A phone with an officer signed in, and the page that is open on it. */
+async function takePhone(officer: object) {
+  const held: Phone = {
+    isOnline: true,
+    local: new Map(),
+    tab: new Map([['AUTH_DATA', JSON.stringify(officer)]]),
+    database: new IDBFactory(),
+    page: new EventTarget(),
+  }
+  const on = <T>(work: () => T): T => current.run(held, work)
+  let page = await on(openPage)
+  return {
+    /** Does something on this phone. */
+    use: <T>(work: (opened: typeof page) => T): T => on(() => work(page)),
+    setOnline(isOnline: boolean) {
+      held.isOnline = isOnline
+      on(() => held.page.dispatchEvent(new Event(isOnline ? 'online' : 'offline')))
+    },
+    /** The page is opened anew, perhaps by somebody else. */
+    async restart(by: object = officer) {
+      held.tab.set('AUTH_DATA', JSON.stringify(by))
+      held.page = new EventTarget()
+      page = await on(openPage)
+    },
+    reconnect() {
+      this.setOnline(true)
+      return this.use(({ flushAlertOutbox }) => flushAlertOutbox())
+    },
+    left: () => on(() => page.unsentAlertChanges()),
+    refusals: () => on(() => page.refusedWrites.value.map(({ kind, reason }) => `${kind}: ${reason}`)),
+  }
+}
+
+let dataDir: string
+let server: RunningServer
+const start = async () => {
+  server = await startServer({ dataDir, demoCase: true, testControls: true })
+  vi.stubGlobal('SERVER_URL', `${server.address}/api`)
+}
+
+async function ask(method: string, path: string, body?: object, user = NATIONAL.id) {
+  const answer = await send(`${server.address}/api${path}?user_id=${user}`, {
+    method,
+    headers: { 'Content-Type': 'application/json' },
+    body: body && JSON.stringify({ user_id: user, actor_user_id: user, ...body }),
+  })
+  return (await answer.json()).data
+}
+const caseFile = (id: number) => ask('GET', `/alerts/${id}/case-file`)
+const codesOf = async (id: number) =>
+  (await caseFile(id)).timeline.map(({ event_code }: { event_code: string }) => event_code).reverse()
+
+async function raise(client_uuid: string): Promise<number> {
+  const { id } = await ask('POST', '/alerts', {
+    client_uuid,
+    secondary_screening_id: 1,
+    alert_code: client_uuid,
+    risk_level: 'HIGH',
+    routed_to_level: 'DISTRICT',
+  })
+  return id
+}
+const addBlocker = async (id: number): Promise<number> =>
+  (
+    await ask('POST', `/alerts/${id}/followups`, {
+      client_uuid: `f-${id}`,
+      action_label: 'Trace',
+      blocks_closure: true,
+    })
+  ).id
+
+beforeAll(() => {
+  Object.defineProperty(globalThis, 'indexedDB', { configurable: true, get: () => phone().database })
+  vi.stubGlobal('localStorage', storageOf('local'))
+  vi.stubGlobal('sessionStorage', storageOf('tab'))
+  vi.stubGlobal('navigator', {
+    get onLine() {
+      return phone().isOnline
+    },
+  })
+  vi.stubGlobal('window', {
+    addEventListener: (name: string, listener: () => void) => phone().page.addEventListener(name, listener),
+    dispatchEvent: (event: Event) => phone().page.dispatchEvent(event),
+  })
+  vi.stubGlobal('fetch', (...request: Parameters<typeof fetch>) =>
+    phone().isOnline ? send(...request) : Promise.reject(new TypeError('Failed to fetch')),
+  )
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+})
+beforeEach(async () => {
+  dataDir = mkdtempSync(join(tmpdir(), 'two-phones-'))
+  await start()
+})
+afterEach(async () => {
+  await server.close()
+  rmSync(dataDir, { recursive: true })
+})
+afterAll(() => void vi.unstubAllGlobals())
+
+it('sends after a restart what another officer finds on the phone, once, in the name of its author', async () => {
+  const id = await raise('one')
+  const mine = await takePhone(SUPERVISOR)
+  const alert = mine.use(({ openAlert }) => openAlert(id))
+  await mine.use(() => alert.loadCaseFile())
+  mine.setOnline(false)
+  await mine.use(() => alert.acknowledge())
+  await mine.use(() => alert.postComment('On my way'))
+  await mine.restart({ id: 6, role_key: 'POE_SECONDARY' })
+  expect(mine.left()).toBe(2)
+
+  server.controls!.disturb({ path: `/alerts/${id}/acknowledge`, drop: 'after' })
+  await mine.reconnect()
+  expect(mine.left()).toBe(2)
+  await mine.reconnect()
+  expect([mine.left(), mine.refusals()]).toEqual([0, []])
+  const { alert: held, comments } = await caseFile(id)
+  expect([held.acknowledged_by_user_id, comments.length, comments[0].author_user_id]).toEqual([3, 1, 3])
+  expect(await codesOf(id)).toEqual(['ACKNOWLEDGED'])
+})
+
+it('does not close an alert later that could not be closed when it was asked', async () => {
+  const id = await raise('held open')
+  const blocker = await addBlocker(id)
+  const mine = await takePhone(SUPERVISOR)
+  const alert = mine.use(({ openAlert }) => openAlert(id))
+  await mine.use(() => alert.loadCaseFile())
+  mine.setOnline(false)
+  await mine.use(() => alert.close({ close_category: 'RESOLVED' }))
+  await mine.reconnect()
+  expect(mine.refusals()).toEqual(['close: The alert cannot be closed while follow-ups are open.'])
+
+  await ask('PATCH', `/alert-followups/${blocker}`, { status: 'COMPLETED' })
+  await mine.reconnect()
+  expect((await caseFile(id)).alert.status).toBe('OPEN')
+  mine.setOnline(false)
+  const again = mine.use(({ openAlert }) => openAlert(id))
+  await mine.use(() => again.loadCaseFile())
+  expect(again.caseFile?.alert?.status).toBe('OPEN')
+})
+
+it('does not escalate an alert that is reopened', async () => {
+  const id = await raise('closed')
+  const [mine, theirs] = [await takePhone(SUPERVISOR), await takePhone(NATIONAL)]
+  mine.setOnline(false)
+  await mine.use(({ openAlert }) =>
+    openAlert(id).escalate({ to_level: 'NATIONAL', reason: 'Three more cases' }),
+  )
+  await theirs.use(({ openAlert }) => openAlert(id).close({ close_category: 'RESOLVED' }))
+  await mine.reconnect()
+  await theirs.use(({ openAlert }) => openAlert(id).reopen('One more case'))
+  await mine.reconnect()
+  expect(mine.refusals()).toEqual(['escalate: Alert already closed.'])
+  expect((await caseFile(id)).alert).toMatchObject({ status: 'ACKNOWLEDGED', routed_to_level: 'DISTRICT' })
+})
+
+it('leaves the outcome standing that a colleague has recorded meanwhile, and does not close over it', async () => {
+  const id = await raise('judged twice')
+  const [mine, theirs] = [await takePhone(SUPERVISOR), await takePhone(NATIONAL)]
+  const alert = mine.use(({ openAlert }) => openAlert(id))
+  await mine.use(() => alert.loadCaseFile())
+  mine.setOnline(false)
+  await mine.use(() => alert.recordOutcome({ case_classification: 'PROBABLE' }))
+  await mine.use(() => alert.recordOutcome({ case_classification: 'SUSPECTED' }))
+  await mine.use(() => alert.close({ close_category: 'RESOLVED' }))
+  await theirs.use(({ openAlert }) => openAlert(id).recordOutcome({ case_classification: 'CONFIRMED' }))
+  await mine.reconnect()
+  expect([mine.left(), mine.refusals().length]).toEqual([0, 3])
+  const { alert: held, case_outcome } = await caseFile(id)
+  expect([held.status, case_outcome.case_classification]).toEqual(['OPEN', 'CONFIRMED'])
+
+  await mine.use(() => alert.loadCaseFile())
+  const seen = await mine.use(() => alert.recordOutcome({ ...case_outcome, lab_status: 'POSITIVE' }))
+  expect(seen.ok).toBe(true)
+})
+
+it('reaches its own alert on a server that was restored and has given the numbers out anew', async () => {
+  const mine = await takePhone(SUPERVISOR)
+  const journal = join(dataDir, 'records.jsonl')
+  copyFileSync(journal, `${journal}.backup`)
+  const id = await raise('mine')
+  const alert = mine.use(({ openAlert }) => openAlert(id))
+  await mine.use(() => alert.loadCaseFile())
+  mine.setOnline(false)
+  await mine.use(() => alert.acknowledge())
+  await mine.use(() => alert.postComment('On my way'))
+
+  await server.close()
+  copyFileSync(`${journal}.backup`, journal)
+  await start()
+  expect(await raise("a stranger's")).toBe(id)
+  await mine.restart()
+  await mine.reconnect()
+  expect([mine.left(), await codesOf(id)]).toEqual([2, []])
+
+  const again = await raise('mine')
+  await mine.reconnect()
+  expect([mine.left(), await codesOf(id), await codesOf(again)]).toEqual([0, [], ['ACKNOWLEDGED']])
+})
