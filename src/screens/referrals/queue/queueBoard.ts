@@ -1,4 +1,4 @@
-import { searchTest, type QueueRow } from './queueRow'
+import { searchTest, type QueueRow } from '@/frames/referrals/queueRow'
 
 export type QueueTab = 'ALL' | 'OPEN' | 'IN_PROGRESS' | 'CLOSED' | 'DAMAGED'
 

@@ -1,10 +1,10 @@
 import { expect, it, vi } from 'vitest'
 import { queueBoard } from './queueBoard'
-import { inQueueOrder, toQueueRow, type QueueRow } from './queueRow'
-import { listScope } from './queueScope'
+import { inQueueOrder, toQueueRow, type QueueRow } from '@/frames/referrals/queueRow'
+import { listScope } from '@/frames/referrals/queueScope'
 import { countText, degreesText, degreesTone } from './queueWords'
-import { mirrorRow, type ReferralItem } from './serverReferrals'
-import { damageReasonText } from './storedReferrals'
+import { mirrorRow, type ReferralItem } from '@/frames/referrals/serverReferrals'
+import { damageReasonText } from '@/frames/referrals/storedReferrals'
 
 vi.stubGlobal('sessionStorage', { getItem: () => null })
 

@@ -2,7 +2,7 @@ import { t } from '@/i18n/displayLanguage'
 import { genderLabel } from '@/records/primaryLabels'
 import { temperatureFlagFor, toCelsius } from '@/records/temperature'
 import type { Tone } from '@/ui/tone'
-import type { QueueRow } from './queueRow'
+import type { QueueRow } from '@/frames/referrals/queueRow'
 
 /* How the queue writes what it shows. */
 

@@ -13,11 +13,11 @@ import { serverNow } from '@/sync/serverTime'
 import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
 import { isFinished } from '@/records/caseOutcome'
 import type { ToastColour } from '@/ui/toast'
-import { closeReferral, closingTimeOf } from './finishedCases'
-import type { QueueRow } from './queueRow'
-import type { ReferralQueue } from './referralQueue'
-import { mirrorRow } from './serverReferrals'
-import type { DamagedReferral } from './storedReferrals'
+import { closeReferral, closingTimeOf } from '@/frames/referrals/finishedCases'
+import type { QueueRow } from '@/frames/referrals/queueRow'
+import type { ReferralQueue } from '@/frames/referrals/referralQueue'
+import { mirrorRow } from '@/frames/referrals/serverReferrals'
+import type { DamagedReferral } from '@/frames/referrals/storedReferrals'
 
 const STORE = STORES.NOTIFICATIONS
 /** The traveller stands at the desk: a slow server does not keep the officer waiting. */

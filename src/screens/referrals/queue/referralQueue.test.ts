@@ -12,10 +12,10 @@ import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { buildScreening, captureScreening } from '@/records/primaryScreening'
 import { flushAll, getPendingCounts } from '@/sync/engine'
-import type { QueueRow } from './queueRow'
+import type { QueueRow } from '@/frames/referrals/queueRow'
 import { createReferralActions } from './referralActions'
-import { createReferralQueue } from './referralQueue'
-import { mirrorRow } from './serverReferrals'
+import { createReferralQueue } from '@/frames/referrals/referralQueue'
+import { mirrorRow } from '@/frames/referrals/serverReferrals'
 
 const { notices } = vi.hoisted(() => ({ notices: [] as { traveler_label?: string }[] }))
 vi.mock('@/services/alertNotifier', () => ({

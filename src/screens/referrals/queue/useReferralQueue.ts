@@ -2,7 +2,7 @@ import { onMounted, onUnmounted, readonly, ref, watch } from 'vue'
 import { useOnline } from '@/frames/useOnline'
 import { serverClock } from '@/sync/serverTime'
 import { useWhileShown } from '@/ui/useWhileShown'
-import { createReferralQueue, syncSoon } from './referralQueue'
+import { createReferralQueue, syncSoon } from '@/frames/referrals/referralQueue'
 
 const POLL_MS = 8000
 const ON_ENTER_MS = 200
