@@ -1,4 +1,4 @@
-import { expect, test } from '@playwright/test'
+import { expect, test, type Page } from '@playwright/test'
 import { openAs, signIn, signInCard, storedForOffline } from './support'
 
 test('a wrong password is refused with the name kept, the right one opens the welcome guide', async ({
@@ -47,6 +47,23 @@ test('a file opened in the tab does not become the offline start page', async ({
   await expect(signInCard(page)).toBeVisible()
 })
 
+async function signOut(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Menu' }).click()
+  await page.getByRole('navigation', { name: 'Application navigation' }).getByText('Sign Out').click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Sign Out' }).click()
+  await expect(signInCard(page)).toBeVisible()
+}
+
+test("on a shared phone Back leads home, not to the last officer's screens", async ({ page }) => {
+  await openAs(page, 'poe_secondary', '/secondary-screening/records')
+  await page.goto('/home')
+  await signOut(page)
+  await signIn(page, 'poe_primary')
+  await page.goBack()
+  await expect(page).toHaveURL(/\/home$/)
+  await expect(page.getByRole('button', { name: 'Start screening' })).toBeVisible()
+})
+
 test('a role sees and opens its own screens only', async ({ page }) => {
   await openAs(page, 'screener', '/Users')
   await expect(page).toHaveURL(/\/home$/)
@@ -55,8 +72,7 @@ test('a role sees and opens its own screens only', async ({ page }) => {
   await expect(menu.getByText('Primary Screening', { exact: true })).toBeVisible()
   await expect(menu.getByText('Manage Users')).toHaveCount(0)
 
-  await menu.getByText('Sign Out').click()
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Sign Out' }).click()
-  await expect(signInCard(page)).toBeVisible()
+  await page.keyboard.press('Escape')
+  await signOut(page)
   await expect(page.locator('#main-content')).toHaveAttribute('inert', '')
 })

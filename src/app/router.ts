@@ -3,12 +3,16 @@ import { messageOf } from '@/core/errors'
 import { t } from '@/i18n/displayLanguage'
 import { presentToast } from '@/ui/toast'
 import { routeGuard } from './guard'
+import { signEntry } from './historyEntries'
 import { ROUTES } from './routes'
 
 const NOTICE_MS = 8000
 
 export const router = createRouter({ history: createWebHistory('/'), routes: [...ROUTES] })
 router.beforeEach(routeGuard)
+router.afterEach((_to, _from, failure) => {
+  if (!failure) signEntry()
+})
 
 // A screen's code loads at its first visit: without a network, or with a newer version on the server, it can't.
 router.onError((error: unknown, { fullPath }) => {

@@ -1,6 +1,12 @@
 import { readonly, shallowRef } from 'vue'
 import { forgetOfflineCredentials } from '@/access/offlineCredentials'
-import { endSession, restoreSession, storeSession, type SessionRecord } from '@/access/session'
+import {
+  endSession,
+  readSignedInUser,
+  restoreSession,
+  storeSession,
+  type SessionRecord,
+} from '@/access/session'
 import { onPageEvent } from '@/core/pageEvents'
 import { clearPin } from '@/plugins/biometric'
 
@@ -21,6 +27,13 @@ export function signOut(): void {
   clearPin()
   user.value = null
 }
+
+// The browser may keep a page that was left, with the officer of that time, and show it again at Back.
+globalThis.addEventListener?.('pageshow', ({ persisted }) => {
+  if (!persisted || readSignedInUser().id === user.value?.id) return
+  user.value = null
+  location.reload()
+})
 
 const LONG_ENOUGH_MS = 10_000
 

@@ -197,8 +197,8 @@ export interface SecondaryCase extends RecordEnvelope {
   is_partial?: boolean
   /** Who made this device's last change of the case; it stays on this device. */
   saved_by_user_id?: number | null
-  /** What the case form held when it was left; it stays on this device. */
-  form_draft?: object | null
+  /** What the case form held when it was left, by the officer's id; it stays on this device. */
+  form_draft?: Record<number, object> | null
 }
 
 /** A row of one of a case's lists; `secondary_screening_id` is the case's `client_uuid`. */

@@ -1,5 +1,5 @@
 import { onUnmounted } from 'vue'
-import { isForSignedInUser, readSignedInUser } from '@/access/session'
+import { readSignedInUser } from '@/access/session'
 import { onPageEvent } from '@/core/pageEvents'
 import { readJson, removeKey, writeJson } from '@/core/storage'
 
@@ -9,12 +9,12 @@ import { readJson, removeKey, writeJson } from '@/core/storage'
  * reload too, such as that of a page which the phone ended in the background.
  */
 export function keepTyped(form: string, values: object, isTyped?: () => boolean): void {
-  const key = `typed.${form}`
-  const kept = readJson<{ user_id: number; values: object }>(key, 'tab')
+  // Whoever opened the form types in it; by the time it is kept, the session may have ended.
+  const key = `typed.${form}.${readSignedInUser().id ?? ''}`
+  Object.assign(values, readJson<object>(key, 'tab'))
   removeKey(key, 'tab')
-  if (kept && isForSignedInUser(kept)) Object.assign(values, kept.values)
   const keep = () => {
-    if (isTyped?.() ?? true) writeJson(key, { user_id: readSignedInUser().id, values }, 'tab')
+    if (isTyped?.() ?? true) writeJson(key, values, 'tab')
   }
   const keepWhileHidden = () => {
     if (document.visibilityState === 'hidden') keep()

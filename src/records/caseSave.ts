@@ -151,12 +151,17 @@ export async function openCaseOn(change: ReferralChange, opened: SecondaryCase):
   })
 }
 
-/** Keeps what an open form holds, without making the case one to be sent again. */
+/** Keeps what an open form holds beside other officers' drafts, without making the case one to be sent again. */
 export async function keepFormDraft(caseUuid: string, fields: Partial<SecondaryCase>): Promise<void> {
   const copy = plainCopy(fields)
   await inTransaction([CASES], 'The draft was not kept', async (transaction) => {
     const stored = await transaction.get(CASES, caseUuid)
     if (stored && !isFinished(stored))
-      transaction.put(CASES, { ...stored, ...copy, updated_at: nowTimestamp() })
+      transaction.put(CASES, {
+        ...stored,
+        ...copy,
+        form_draft: { ...stored.form_draft, ...copy.form_draft },
+        updated_at: nowTimestamp(),
+      })
   })
 }

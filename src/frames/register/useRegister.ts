@@ -1,4 +1,6 @@
 import { computed, ref, shallowRef, watch } from 'vue'
+import { isInUserScope } from '@/access/scope'
+import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
 import { dbGet, dbGetMany } from '@/db/operations'
 import type { SyncFields } from '@/db/recordTypes'
@@ -105,7 +107,8 @@ export function useRegister<
     const listed = list.rows.find(({ client_uuid }) => client_uuid === clientUuid)
     if (listed) return listed
     const stored = await dbGet(store, clientUuid).catch(() => null)
-    return stored && toRow(stored as unknown as Kept)
+    // An address may be another officer's, who worked at another post.
+    return isInUserScope(stored, readSignedInUser()) ? toRow(stored as unknown as Kept) : null
   }
   const openFromAddress = useOpenFromAddress(findRow, sheet.openDetail)
 

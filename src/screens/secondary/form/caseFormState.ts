@@ -100,6 +100,8 @@ export type KnownScreening = Partial<PrimaryScreening>
 const emptyCase = () => ({
   loading: true,
   notFound: false,
+  /** Who has it open; the session may have ended by the time the form is left. */
+  officerId: null as number | null,
   /** The case is finished: it is shown as such, and nothing is edited. */
   viewOnly: false,
   poeMismatch: false,

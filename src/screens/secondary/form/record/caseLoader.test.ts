@@ -233,6 +233,22 @@ describe('a stored case', () => {
   })
 })
 
+it('gives what was typed and not saved back to whoever typed it, and to nobody else', async () => {
+  const { client_uuid } = await refer()
+  const typed = await open(client_uuid)
+  typed.state.profile.closest_landmark = 'Behind the mill'
+  // Signing out ends the session before the page is left.
+  tab.delete('AUTH_DATA')
+  await typed.keepDraft()
+
+  tab.set('AUTH_DATA', JSON.stringify({ ...officer, id: 999 }))
+  const colleague = await open(client_uuid)
+  expect(colleague.state.profile.closest_landmark).toBe('')
+  await colleague.keepDraft()
+  tab.set('AUTH_DATA', JSON.stringify(officer))
+  expect((await open(client_uuid)).state.profile.closest_landmark).toBe('Behind the mill')
+})
+
 it('warns an officer of another point of entry, but not those who oversee several', async () => {
   const { client_uuid } = await refer()
   const elsewhere = { ...officer, poe_code: 'QL-HILL-009' }

@@ -148,7 +148,8 @@ async function resume(state: CaseFormState, record: SecondaryCase): Promise<void
     return
   }
   if (record.case_status === 'IN_PROGRESS') state.furthestStep = record.symptoms_summary ? 3 : 2
-  if (record.form_draft) applyDraft(state, record.form_draft as Partial<FormDraft>)
+  const draft = record.form_draft?.[state.officerId!] as Partial<FormDraft> | undefined
+  if (draft) applyDraft(state, draft)
 }
 
 interface LoaderParts {
@@ -206,6 +207,7 @@ export function createCaseLoader(state: CaseFormState, { openCase, analyseAgain 
     resetCase(state)
     state.routeUuid = uuid
     const user = activeOfficer()
+    state.officerId = user?.id ?? null
     try {
       if (user) await prepare(uuid, user.id!, isCurrent)
       else log('warn', 'AUTH FAILED')

@@ -2,7 +2,7 @@ import { readJson, removeKey, writeJson } from '@/core/storage'
 import { plainCopy } from '@/db/operations'
 import type { CaseFormState } from '../caseFormState'
 
-/** What officers typed and did not save, kept with the case until it is finished. */
+/** What officers typed and did not save, kept with the case until it is finished, for each of them alone. */
 
 /** Groups of fields: what a draft of an older build lacks keeps its value. */
 const GROUPS = ['profile', 'vitals', 'otherSymptom', 'officerOverride', 'disposition'] as const
@@ -21,10 +21,11 @@ const KEPT = [...GROUPS, ...VALUES]
 
 export type FormDraft = Pick<CaseFormState, (typeof KEPT)[number] | 'symptoms'>
 
-export function takeDraft(state: CaseFormState): FormDraft {
+/** The draft under its officer's number: phones and cases go from hand to hand. */
+export function takeDraft(state: CaseFormState): Record<number, FormDraft> {
   const kept = Object.fromEntries(KEPT.map((name) => [name, state[name]])) as unknown as FormDraft
   const assessed = Object.entries(state.symptoms).filter(([, { is_present }]) => is_present !== null)
-  return plainCopy({ ...kept, symptoms: Object.fromEntries(assessed) })
+  return { [state.officerId!]: plainCopy({ ...kept, symptoms: Object.fromEntries(assessed) }) }
 }
 
 /** Lays a draft over a form that shows the case as it is stored. */
@@ -36,6 +37,7 @@ export function applyDraft(state: CaseFormState, draft: Partial<FormDraft>): voi
 }
 
 interface DraftName {
+  officer_id: number | null
   traveler_full_name?: string
   traveler_gender?: string
   traveler_age_years?: number | null
@@ -44,18 +46,23 @@ interface DraftName {
 const nameKey = (referralUuid: string) => `ss_draft_name_${referralUuid}`
 
 /** Until a case is open, the name is all that is kept, and only while this tab lives. */
-export function keepDraftName({ routeUuid, profile }: CaseFormState): void {
+export function keepDraftName({ officerId, routeUuid, profile }: CaseFormState): void {
   const { traveler_full_name, traveler_gender, traveler_age_years } = profile
   writeJson(
     nameKey(routeUuid),
-    { traveler_full_name, traveler_gender, traveler_age_years: traveler_age_years ?? null },
+    {
+      officer_id: officerId,
+      traveler_full_name,
+      traveler_gender,
+      traveler_age_years: traveler_age_years ?? null,
+    } satisfies DraftName,
     'tab',
   )
 }
 
-export function applyDraftName({ routeUuid, profile }: CaseFormState): void {
+export function applyDraftName({ officerId, routeUuid, profile }: CaseFormState): void {
   const draft = readJson<DraftName>(nameKey(routeUuid), 'tab')
-  if (draft === null || typeof draft !== 'object') return
+  if (draft?.officer_id !== officerId) return
   const { traveler_full_name, traveler_gender, traveler_age_years } = draft
   if (traveler_full_name) profile.traveler_full_name = traveler_full_name
   if (traveler_gender) profile.traveler_gender = traveler_gender
