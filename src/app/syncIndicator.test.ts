@@ -12,15 +12,14 @@ vi.mock('@/sync/waitingWork', async (original) => ({
 const engine = (state: object) => vi.mocked(syncEngineState).mockReturnValue(state as never)
 const waiting = (...stores: object[]) => vi.mocked(countWaitingWork).mockResolvedValue(stores as never)
 
-it('counts once after a start without a network, then keeps the total until there is one', async () => {
+it('counts without a network too: the next traveller waits as the first one does', async () => {
   engine({ online: false })
   waiting({ pending: 3, stuck4xx: 0 }, { pending: 2, stuck4xx: 1 })
   await refreshSyncIndicator()
   expect([pendingTotal.value, syncText.value]).toEqual([5, 'Offline — auto-sync paused'])
-
-  waiting({ pending: 9, stuck4xx: 0 })
+  waiting({ pending: 6, stuck4xx: 0 })
   await refreshSyncIndicator()
-  expect(pendingTotal.value).toBe(5)
+  expect(pendingTotal.value).toBe(6)
 
   engine({ online: true, flushing: false })
   waiting({ pending: 4, stuck4xx: 1 })

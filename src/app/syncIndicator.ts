@@ -9,7 +9,6 @@ const READ_EVERY_MS = 2_000
 const state = ref<SyncState>('synced')
 const pending = ref(0)
 const stuck = ref(0)
-let counted = false
 
 /** How many records wait for upload, as last counted. */
 export const pendingTotal = readonly(pending)
@@ -30,14 +29,10 @@ export async function refreshSyncIndicator(): Promise<void> {
     const { countWaitingWork, totalWaiting } = await import('@/sync/waitingWork')
     const engine = syncEngineState()
     if (!engine.online) state.value = 'offline'
-    // Offline the last totals stand, but a start without a network has none yet.
     const work = await countWaitingWork()
-    noteWaiting(totalWaiting(work))
-    if (engine.online || !counted) {
-      pending.value = totalWaiting(work)
-      stuck.value = work.reduce((sum, kind) => sum + kind.stuck4xx, 0)
-      counted = true
-    }
+    pending.value = totalWaiting(work)
+    stuck.value = work.reduce((sum, kind) => sum + kind.stuck4xx, 0)
+    noteWaiting(pending.value)
     if (!engine.online) return
     if (engine.flushing) state.value = 'syncing'
     else state.value = pending.value > 0 ? 'unsynced' : 'synced'

@@ -7,6 +7,8 @@ export type MenuBadge = 'alerts' | 'referrals' | 'cases'
 export interface MenuItem {
   label: string
   line: string
+  /** In its place while one record is pending. */
+  lineOfOne?: string
   /** Missing on the item that signs out. */
   route?: string
   permission?: Permission
@@ -260,6 +262,7 @@ const MENU: readonly MenuGroup[] = [
       {
         label: 'Sign Out',
         line: '{pending} offline records stay on device',
+        lineOfOne: '{pending} offline record stays on device',
         icon: 'sign-out',
         tone: 'danger',
         ariaLabel: 'Sign out — unsynced records remain on device',
