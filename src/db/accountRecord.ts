@@ -33,6 +33,8 @@ export interface LocalUserRecord extends SyncFields, ScopeCodes {
   kept_for_user_id?: number | null
   /** Changed after it was sent for the first time, while nobody knows whether it had arrived. */
   is_revised?: boolean
+  /** The parts of it that were changed here and not sent yet. Missing: all, or none that wait. */
+  edited?: string[]
   /** A password was typed that the server does not have yet. */
   awaits_password?: boolean
 }

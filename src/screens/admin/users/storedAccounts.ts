@@ -5,7 +5,9 @@ import type { AccountAssignment, LocalUserRecord } from '@/db/accountRecord'
 import { dbGetAll, inTransaction, plainCopy } from '@/db/operations'
 import type { ScopeCodes } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
+import { takeOver } from '@/db/serverCopy'
 import { patchRecord } from '@/sync/recordState'
+import { ALL_PARTS, partsChanged, untouchedFields } from './accountParts'
 
 const STORE = STORES.USERS_LOCAL
 
@@ -41,12 +43,11 @@ export function accountNumber(row: LocalUserRecord | ServerAccount): number | nu
 
 export const serverCopyKey = (id: number | string): string => `srv-${id}`
 
-function serverCopy(account: ServerAccount, id: number): LocalUserRecord {
+/** What the server's list says of an account, in the fields of its stored row. */
+function saidOf(account: ServerAccount, id: number): Partial<LocalUserRecord> {
   const { assignment = null } = account
   const username = account.username ?? ''
-  const now = nowTimestamp()
   return {
-    client_uuid: serverCopyKey(id),
     id,
     role_key: account.role_key ?? '',
     country_code: account.country_code ?? null,
@@ -59,46 +60,101 @@ function serverCopy(account: ServerAccount, id: number): LocalUserRecord {
     phone: account.phone || null,
     is_active: Boolean(account.is_active),
     last_login_at: account.last_login_at ?? null,
-    created_at: account.created_at ?? now,
-    updated_at: account.updated_at ?? now,
+    created_at: account.created_at ?? undefined,
+    updated_at: account.updated_at ?? undefined,
     province_code: assignment?.province_code ?? null,
     pheoc_code: assignment?.pheoc_code ?? null,
     district_code: assignment?.district_code ?? null,
     poe_code: assignment?.poe_code ?? null,
     assignment,
-    sync_status: 'SYNCED',
-    synced_at: now,
-    sync_attempt_count: 0,
-    last_sync_error: null,
-    record_version: 1,
     kept_for_user_id: readSignedInUser().id ?? null,
   }
 }
 
+function newCopy(said: Partial<LocalUserRecord>): LocalUserRecord {
+  const now = nowTimestamp()
+  return takeOver<LocalUserRecord>(null, {
+    ...said,
+    client_uuid: serverCopyKey(said.id!),
+    created_at: said.created_at ?? now,
+    updated_at: said.updated_at ?? now,
+    sync_attempt_count: 0,
+    last_sync_error: null,
+  })
+}
+
+export const isWaiting = (row: LocalUserRecord): boolean => row.sync_status !== 'SYNCED'
+
+/** The parts of a row that were edited here and are still to be sent. */
+export const partsWaiting = (row: LocalUserRecord): readonly string[] =>
+  isWaiting(row) ? (row.edited ?? ALL_PARTS) : []
+
 /**
- * Keeps what the server says of its accounts. A copy that was changed here and not sent yet stays as it is,
- * unless `evenIfChanged`: then the server's word has been asked for.
+ * A stored row once the server has listed its account. Of one that waits to be sent, the parts that were edited
+ * here stay; the others follow, so that it doesn't take back what another administrator has changed since.
+ */
+function follow(stored: LocalUserRecord, said: Partial<LocalUserRecord>): LocalUserRecord {
+  if (isWaiting(stored)) {
+    const next = { ...stored, ...untouchedFields(said, partsWaiting(stored)) }
+    return partsChanged(stored, next).length ? next : stored
+  }
+  const { record_version: version, last_synced_record_version: sent } = stored
+  // Rows of older versions say by their status alone that the server has them.
+  return takeOver(sent === version ? stored : { ...stored, last_synced_record_version: version }, said)
+}
+
+/** Nothing of a row is to be sent any more. */
+const GIVEN_UP = {
+  sync_status: 'SYNCED',
+  sync_attempt_count: 0,
+  last_sync_error: null,
+  edited: undefined,
+  is_revised: undefined,
+  awaits_password: undefined,
+} as const satisfies Partial<LocalUserRecord>
+
+/** The keys under which this device holds the accounts that the server knows, by its numbers. */
+async function keysByNumber(): Promise<Map<number, string[]>> {
+  const keys = new Map<number, string[]>()
+  for (const row of await dbGetAll(STORE)) {
+    const id = accountNumber(row)
+    if (id !== null) keys.set(id, [...(keys.get(id) ?? []), row.client_uuid])
+  }
+  return keys
+}
+
+/**
+ * Keeps what the server says of its accounts, each in one row. With `evenIfChanged` its word also stands over
+ * changes that were made here.
  */
 export async function cacheServerUsers(
   accounts: readonly ServerAccount[],
   { evenIfChanged = false } = {},
 ): Promise<void> {
-  const copies = accounts.flatMap((account) => {
-    const id = accountNumber(account)
-    return id === null ? [] : [plainCopy(serverCopy(account, id))]
-  })
+  const known = await keysByNumber()
   // One transaction for thousands of accounts, and for the look at what is stored: a change made meanwhile stays.
   await inTransaction([STORE], 'The list of accounts was not stored', async (transaction) => {
-    const held = await Promise.all(copies.map((copy) => transaction.get(STORE, copy.client_uuid)))
-    copies.forEach((copy, at) => {
-      const stored = held[at]
-      if (stored && isWaiting(stored) && !evenIfChanged) return
-      transaction.put(STORE, { ...copy, record_version: (stored?.record_version ?? 0) + 1 })
-    })
+    for (const account of accounts) {
+      const id = accountNumber(account)
+      if (id === null) continue
+      const said = saidOf(account, id)
+      const keys = known.get(id) ?? [serverCopyKey(id)]
+      const rows = (await Promise.all(keys.map((key) => transaction.get(STORE, key)))).filter(
+        (row) => row !== undefined,
+      )
+      const stored = rows.reduce<LocalUserRecord | undefined>(
+        (held, row) => (held && !supersedes(row, held) ? held : row),
+        undefined,
+      )
+      // Older versions kept a row for each way in which an account had come here.
+      for (const row of rows)
+        if (row !== stored && !isWaiting(row)) transaction.delete(STORE, row.client_uuid)
+      const settled = stored && evenIfChanged && isWaiting(stored) ? { ...stored, ...GIVEN_UP } : stored
+      const next = settled ? follow(settled, said) : newCopy(said)
+      if (next !== stored) transaction.put(STORE, plainCopy(next))
+    }
   })
 }
-
-const isWaiting = (row: LocalUserRecord) => row.sync_status !== 'SYNCED'
 
 /** Whether `later` stands for the account that both rows are. What is still to be sent must not be hidden. */
 function supersedes(later: LocalUserRecord, earlier: LocalUserRecord): boolean {
@@ -135,11 +191,11 @@ export async function changeAccount(
   key: string,
   changes: (stored: LocalUserRecord) => Partial<LocalUserRecord>,
 ): Promise<LocalUserRecord | null> {
-  const outcome = await patchRecord(STORE, key, null, (stored) => ({
-    ...stored,
-    ...changes(stored),
-    record_version: (stored.record_version ?? 0) + 1,
-  }))
+  const outcome = await patchRecord(STORE, key, null, (stored) => {
+    const record_version = (stored.record_version ?? 0) + 1
+    const next = { ...stored, ...changes(stored), record_version }
+    return isWaiting(next) ? next : { ...next, last_synced_record_version: record_version }
+  })
   if (outcome.ok) return outcome.record
   if (outcome.aborted === 'no-record') return null
   throw new Error(outcome.err ?? outcome.aborted)

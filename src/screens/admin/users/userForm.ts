@@ -1,4 +1,5 @@
 import type { LocalUserRecord } from '@/db/accountRecord'
+import { deploymentCountry } from './accountBody'
 
 export interface UserForm {
   /** The row that the form changes; a new account gets one with its first save. */
@@ -45,6 +46,34 @@ export function userFormOf(row: LocalUserRecord, poeCodeOf: (stored: string) => 
       poe_code: poeCodeOf(code('poe_code')),
     },
   }
+}
+
+/** What the form says of an account, as it is stored. */
+export function typedAccount(form: UserForm) {
+  const full_name = form.full_name.trim()
+  const username = form.username.trim().toLowerCase()
+  const email = form.email.trim() || null
+  const { province_code, pheoc_code, district_code, poe_code } = form.assignment
+  const place = {
+    country_code: deploymentCountry(),
+    province_code: province_code || null,
+    pheoc_code: pheoc_code || province_code || null,
+    district_code: district_code || null,
+    poe_code: poe_code || null,
+  }
+  return {
+    role_key: form.role_key,
+    full_name,
+    name: full_name,
+    username,
+    username_ci: username,
+    email,
+    email_ci: (email ?? '').toLowerCase(),
+    phone: form.phone.trim() || null,
+    is_active: form.is_active,
+    ...place,
+    assignment: { ...place, is_primary: 1, is_active: 1 },
+  } satisfies Partial<LocalUserRecord>
 }
 
 const POE_ROLE = ['province_or_pheoc', 'district_code', 'poe_code'] as const

@@ -5,8 +5,8 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vite
 import { startServer, type RunningServer } from '@server/app'
 import { accountsOf, findAccount, type Account } from '@server/accounts'
 import type { Disturbance } from '@server/testControls'
-import { dbDelete, dbGetAll } from '@/db/operations'
-import { emptyUserForm, type UserForm } from './userForm'
+import { dbDelete, dbGetAll, dbPut } from '@/db/operations'
+import { emptyUserForm, userFormOf, type UserForm } from './userForm'
 import { createUserRecords, type UserRecords } from './userRecords'
 
 const dataDir = mkdtempSync(join(tmpdir(), 'users-'))
@@ -123,6 +123,57 @@ it('an edit that could not be sent outlives every refresh and arrives', async ()
   expect(named(form.username)).toMatchObject([{ full_name: 'Ada Marlow', sync_status: 'UNSYNCED' }])
   await records.uploadAllPendingUsers()
   expect(onServer(form.username)).toMatchObject([{ full_name: 'Ada Marlow' }])
+})
+
+/** Another administrator blocks the account, straight on the server. */
+function blockOnServer(username: string): void {
+  const accounts = accountsOf(server.database)
+  server.database.write(accounts.change({ ...onServer(username)[0]!, is_active: false }))
+}
+const openForm = (username: string) => userFormOf(named(username)[0]!, (code) => code)
+
+it.each([
+  ['that was edited here before', () => {}],
+  ['whose edit is made offline', () => disturb({ path: '/users/', method: 'PATCH', drop: 'before' })],
+  ['whose edit arrives unheard', () => disturb({ path: '/users/', method: 'PATCH', drop: 'after' })],
+])('a blocked account stays blocked: one %s', async (_, trouble) => {
+  const form = officer()
+  await records.saveUser(form)
+  for (const phone of ['1', '2', '3']) {
+    const opened = openForm(form.username)
+    await records.saveUser({ ...opened, phone }, opened)
+  }
+  blockOnServer(form.username)
+  const opened = openForm(form.username)
+  await records.followServer()
+  trouble()
+  await records.saveUser({ ...opened, phone: '4' }, opened)
+  await records.uploadAllPendingUsers()
+  expect(onServer(form.username)).toMatchObject([{ is_active: false, phone: '4' }])
+  expect(named(form.username)).toMatchObject([{ is_active: false, phone: '4', sync_status: 'SYNCED' }])
+})
+
+it('an edit that waits takes back nothing that somebody else has changed since', async () => {
+  const form = officer()
+  await records.saveUser(form)
+  const opened = openForm(form.username)
+  disturb({ path: '/users/', method: 'PATCH', drop: 'before' })
+  await records.saveUser({ ...opened, phone: '5' }, opened)
+  blockOnServer(form.username)
+  await records.uploadAllPendingUsers()
+  expect(onServer(form.username)).toMatchObject([{ is_active: false, phone: '5' }])
+})
+
+it('an account that older versions kept in two rows becomes one, as the server has it', async () => {
+  const form = officer()
+  await records.saveUser(form)
+  const [row] = named(form.username)
+  const old = { ...row!, last_synced_record_version: undefined, full_name: 'Long Ago' }
+  await dbPut('users_local', { ...old, record_version: 9 })
+  await dbPut('users_local', { ...old, client_uuid: `srv-${row!.id}`, record_version: 3 })
+  await records.loadUsers()
+  expect(named(form.username)).toMatchObject([{ full_name: 'Ada Ferrow' }])
+  expect((await dbGetAll('users_local')).filter(({ id }) => id === row!.id)).toHaveLength(1)
 })
 
 it('a status that was changed offline is not taken back by the server’s list', async () => {

@@ -5,22 +5,25 @@ import { newUuid } from '@/core/ids'
 import { nowTimestamp } from '@/core/recordTime'
 import { plural } from '@/core/text'
 import type { LocalUserRecord } from '@/db/accountRecord'
+import { storeRevision } from '@/db/changes'
 import { dbDelete, dbGet, dbPut } from '@/db/operations'
 import { STORES } from '@/db/schema'
-import { deploymentCountry, toUserUploadBody } from './accountBody'
+import { toUserUploadBody } from './accountBody'
+import { partsChanged, untouchedFields } from './accountParts'
 import { fetchAccounts, sendAccount, type AccountAnswer } from './accountRequests'
 import {
   accountNumber,
   cacheServerUsers,
   changeAccount,
   isDamagedUserRecord,
+  partsWaiting,
   readAccounts,
-  serverCopyKey,
   settleAccount,
 } from './storedAccounts'
-import type { UserForm } from './userForm'
+import { typedAccount, type UserForm } from './userForm'
 
 const STORE = STORES.USERS_LOCAL
+const MOST_TRIES = 3
 const RECONCILED = 'User already on server — record reconciled.'
 const NO_PASSWORD =
   'Password not in session memory. Open the user record and re-enter the password to retry upload.'
@@ -75,14 +78,22 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
     state.rows = await readAccounts()
   }
 
+  /** Takes over the accounts as the server has them now. */
+  async function followServer(narrowed: Parameters<typeof fetchAccounts>[0] = {}): Promise<void> {
+    for (let tries = 0; isOnline() && tries < MOST_TRIES; tries += 1) {
+      const before = storeRevision(STORE)
+      const accounts = await fetchAccounts(narrowed).catch(() => null)
+      if (!accounts) return
+      // Asked for before a change from here arrived, the answer may tell of an older state.
+      if (storeRevision(STORE) === before) return cacheServerUsers(accounts).catch(() => {})
+    }
+  }
+
   async function loadUsers(): Promise<void> {
     state.isLoading = true
     try {
       if (!state.rows.length) await showStored()
-      if (isOnline()) {
-        const accounts = await fetchAccounts(filter()).catch(() => null)
-        if (accounts) await cacheServerUsers(accounts).catch(() => {})
-      }
+      await followServer(filter())
       await showStored()
     } finally {
       state.isLoading = false
@@ -97,7 +108,7 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
     await settleAccount(
       sent,
       answer,
-      { sync_status: 'SYNCED', synced_at: now, updated_at: now, last_sync_error: null },
+      { sync_status: 'SYNCED', synced_at: now, updated_at: now, last_sync_error: null, edited: undefined },
       {
         sync_status: 'UNSYNCED',
         last_sync_error: null,
@@ -128,7 +139,8 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
       const id = found && accountNumber(found)
       if (!found || !id) return false
       await cacheServerUsers([found], { evenIfChanged: true })
-      if (row.client_uuid !== serverCopyKey(id)) await dbDelete(STORE, row.client_uuid).catch(() => {})
+      const stored = await dbGet(STORE, row.client_uuid)
+      if (stored && accountNumber(stored) !== id) await dbDelete(STORE, row.client_uuid)
       pendingUserPasswords.delete(row.client_uuid)
       return true
     } catch {
@@ -136,44 +148,33 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
     }
   }
 
-  /** The row as the form leaves it, over what is stored by now: an upload may have given it a number. */
-  async function rowOf(form: UserForm): Promise<{ row: LocalUserRecord; isNew: boolean }> {
+  /**
+   * The row as the form leaves it, over what is stored by now: an upload may have given it a number, and what
+   * the administrator did not touch may have changed on the server since the form was `opened`.
+   */
+  async function rowOf(form: UserForm, opened?: UserForm): Promise<{ row: LocalUserRecord; isNew: boolean }> {
     const stored = form.key ? await dbGet(STORE, form.key) : null
+    const id = stored && accountNumber(stored)
+    const typed = typedAccount(form)
+    const edited =
+      id && opened ? [...partsWaiting(stored), ...partsChanged(typedAccount(opened), typed)] : undefined
     const now = nowTimestamp()
-    const full_name = form.full_name.trim()
-    const username = form.username.trim().toLowerCase()
-    const email = form.email.trim() || null
-    const place = {
-      country_code: deploymentCountry(),
-      province_code: form.assignment.province_code || null,
-      pheoc_code: form.assignment.pheoc_code || form.assignment.province_code || null,
-      district_code: form.assignment.district_code || null,
-      poe_code: form.assignment.poe_code || null,
-    }
     const row: LocalUserRecord = {
       client_uuid: form.key ?? newUuid(),
-      id: stored && accountNumber(stored),
-      role_key: form.role_key,
-      full_name,
-      name: full_name,
-      username,
-      username_ci: username,
-      email,
-      email_ci: (email ?? '').toLowerCase(),
-      phone: form.phone.trim() || null,
-      is_active: form.is_active,
+      id,
       created_at: stored?.created_at ?? now,
       updated_at: now,
       last_login_at: stored?.last_login_at ?? null,
-      ...place,
-      assignment: { ...place, is_primary: 1, is_active: 1 },
+      ...typed,
+      ...(edited && untouchedFields(stored!, edited)),
       sync_status: 'UNSYNCED',
       synced_at: null,
       sync_attempt_count: 0,
       last_sync_error: null,
       record_version: 1,
       kept_for_user_id: actor(),
-      is_revised: (stored !== null && !accountNumber(stored)) || undefined,
+      is_revised: (stored !== null && !id) || undefined,
+      edited,
     }
     return { row, isNew: !stored }
   }
@@ -225,10 +226,10 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
    * Stores the account, then sends it. `form.key` names its row from then on, so that a corrected one does
    * not become a second.
    */
-  async function saveUser(form: UserForm): Promise<SaveOutcome> {
+  async function saveUser(form: UserForm, opened?: UserForm): Promise<SaveOutcome> {
     state.isSaving = true
     try {
-      const { row, isNew } = await rowOf(form)
+      const { row, isNew } = await rowOf(form, opened)
       const key = row.client_uuid
       if (form.password) pendingUserPasswords.set(key, form.password)
       // A new password of a known account waits like the account's other changes.
@@ -328,6 +329,7 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
   }
 
   async function uploadUserRecord({ client_uuid }: Pick<LocalUserRecord, 'client_uuid'>): Promise<boolean> {
+    await followServer()
     const isThere = await upload(client_uuid)
     await loadUsers()
     return isThere
@@ -339,6 +341,8 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
     if (!rows.length) return
     state.progress = { done: 0, of: rows.length }
     try {
+      // An edit is sent with the whole account: what was not touched goes as the server has it today.
+      await followServer()
       for (const [at, row] of rows.entries()) {
         if (isStopped) return
         await upload(row.client_uuid)
@@ -403,6 +407,7 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
         sync_status: 'UNSYNCED',
         kept_for_user_id: actor(),
         is_revised: !accountNumber(stored) || undefined,
+        edited: [...partsWaiting(stored), 'is_active'],
       }
     }).catch(() => null)
     if (!changed) return toast('This device could not store the change.', 'danger')
@@ -422,6 +427,7 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
           sync_status: 'SYNCED',
           synced_at: nowTimestamp(),
           last_sync_error: null,
+          edited: undefined,
         })
       toast(is_active ? 'User activated.' : 'User deactivated.', 'success')
       await loadUsers()
@@ -444,6 +450,7 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
   return {
     state,
     userUploadsInFlight,
+    followServer,
     loadUsers,
     saveUser,
     uploadUserRecord,
