@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { formatCalendarDate, parseRecordTime, toRecordTime } from './recordTime'
+import { formatCalendarDate, localMinuteToRecordTime, parseRecordTime, toRecordTime } from './recordTime'
 
 // A zone east of UTC, where a wrong reading shows.
 process.env.TZ = 'Africa/Nairobi'
@@ -25,6 +25,10 @@ describe('record times', () => {
   it('never shifts a calendar day', () => {
     expect(formatCalendarDate('2026-03-01')).toBe('01 Mar 2026')
     expect(formatCalendarDate('2026-03-01T00:00:00.000Z')).toBe('01 Mar 2026')
+  })
+
+  it('takes what an officer chooses as his own time', () => {
+    expect(['2026-03-01T13:00', ''].map(localMinuteToRecordTime)).toEqual(['2026-03-01 10:00:00', ''])
   })
 
   it('writes what it reads', () => {

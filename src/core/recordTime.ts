@@ -55,5 +55,12 @@ export function localDay(date: Date): string {
 export const localMinute = (date: Date): string =>
   `${localDay(date)}T${String(date.getHours()).padStart(2, '0')}:${String(date.getMinutes()).padStart(2, '0')}`
 
+/** What the officer chose in such a field, as records carry it: UTC. Empty for no time. */
+export function localMinuteToRecordTime(text: string): string {
+  // Without a zone the platform reads a date with a time as local.
+  const chosen = existing(new Date(text))
+  return chosen ? toRecordTime(chosen) : ''
+}
+
 /** Whether a date field's text is meant: while a year is typed, its first digits make "0002-05-30". */
 export const isWholeDay = (text: string): boolean => text === '' || text >= '1000'

@@ -12,10 +12,12 @@ import { confirmDialog } from '@/ui/dialogs'
 import type { ToastColour } from '@/ui/toast'
 import { useWhileShown } from '@/ui/useWhileShown'
 import { CLOSED_ALREADY } from '../alertWords'
+import type { Extent } from '../extent'
 
 const MOST_SHOWN = 100
 
-type AlertAnswer = AlertView[] | { items?: AlertView[]; alerts?: AlertView[] } | null | undefined
+type AlertAnswer =
+  AlertView[] | { items?: AlertView[]; alerts?: AlertView[]; pages?: number } | null | undefined
 
 const listOf = (data: AlertAnswer): AlertView[] =>
   Array.isArray(data) ? data : (data?.items ?? data?.alerts ?? [])
@@ -37,6 +39,8 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
   const isLoading = ref(false)
   /** Whether the server has answered the latest question: without it an empty list says nothing. */
   const isAnswered = ref(false)
+  const hasOlder = ref(false)
+  const extent = computed<Extent>(() => (!isAnswered.value ? 'stored' : hasOlder.value ? 'newest' : 'all'))
   const acknowledging = ref<number | null>(null)
   /** The alert whose closing is being prepared, and the one that is being closed. */
   const preparing = ref<number | null>(null)
@@ -67,7 +71,10 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
     if (asked !== lastAsked) return
     isLoading.value = false
     isAnswered.value = ok && body?.success === true
-    if (isAnswered.value) fromServer.value = listOf(body!.data as AlertAnswer)
+    if (!isAnswered.value) return
+    const data = body!.data as AlertAnswer
+    fromServer.value = listOf(data)
+    hasOlder.value = !Array.isArray(data) && (data?.pages ?? 1) > 1
   }
 
   /** Asked for by the officer: from now on the list knows best. */
@@ -144,6 +151,7 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
     alerts,
     isLoading: readonly(isLoading),
     isAnswered: readonly(isAnswered),
+    extent,
     acknowledging: readonly(acknowledging),
     preparing: readonly(preparing),
     closing,

@@ -1,11 +1,12 @@
 import type { ScopedUser } from '@/access/scope'
 import type { AlertView } from '@/db/alertTypes'
-import { dbGetAll, dbGetByIndex, dbPutBatch, dbWalkIndex } from '@/db/operations'
+import { dbGetAll, dbGetByIndex, dbWalkIndex } from '@/db/operations'
 import type { CaseAlert } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
-import { asServerCopy } from '@/db/serverCopy'
+import { takeOver } from '@/db/serverCopy'
 import { alertScopeOf, ALERT_SCOPE_BY_ROLE, riskWeight } from '@/records/alertRules'
 import { hoursBetween } from '@/records/alertTimeliness'
+import { storeServerItems } from '@/records/storeItems'
 
 /* The device's copies of alerts: those raised here, and those that the server has shown. */
 
@@ -58,15 +59,16 @@ export async function readStoredAlerts(user: ScopedUser, firstDay?: string): Pro
 }
 
 /** In the device's own terms: here an alert names its case by the `client_uuid`. */
-const storedForm = (alert: AlertView) => ({
-  ...asServerCopy(alert),
-  server_id: alert.id,
-  secondary_screening_id:
-    alert.secondary_case_client_uuid ?? alert.secondary_case?.client_uuid ?? alert.secondary_screening_id,
-})
+const storedForm = (alert: AlertView) =>
+  ({
+    ...alert,
+    server_id: alert.id,
+    secondary_screening_id:
+      alert.secondary_case_client_uuid ?? alert.secondary_case?.client_uuid ?? alert.secondary_screening_id,
+  }) as unknown as CaseAlert
 
 /** Keeps what the server has shown for work without a network. */
-export async function storeAlerts(alerts: readonly AlertView[]): Promise<void> {
-  const named = alerts.filter(({ client_uuid }) => client_uuid)
-  await dbPutBatch(STORES.ALERTS, named.map(storedForm) as unknown as CaseAlert[])
-}
+export const storeAlerts = (alerts: readonly AlertView[]) =>
+  storeServerItems(STORES.ALERTS, '[alerts] not stored', alerts, (alert, stored) =>
+    takeOver(stored, storedForm(alert)),
+  )

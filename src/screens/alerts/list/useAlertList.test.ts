@@ -72,15 +72,17 @@ afterEach(() => void vi.unstubAllGlobals())
 
 it('asks again for a page that did not come, and leaves none out', async () => {
   const list = open()
+  expect(list.extent.value).toBe('stored')
   await settled(list)
+  expect(list.extent.value).toBe('newest')
   troubles = ['error']
   await list.loadOlder()
-  expect(list.isReachable.value).toBe(false)
+  expect([list.isReachable.value, list.extent.value]).toEqual([false, 'stored'])
   await list.loadOlder()
   await list.loadOlder()
   expect(asked.map((query) => query.get('page'))).toEqual(['1', '2', '2', '3'])
   expect(new Set(list.alerts.value.map(({ id }) => id)).size).toBe(TOTAL)
-  expect(list.hasMore.value).toBe(false)
+  expect([list.hasMore.value, list.extent.value]).toEqual([false, 'all'])
   list.leave()
 })
 

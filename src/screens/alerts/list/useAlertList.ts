@@ -7,6 +7,7 @@ import { pollWhileShown } from '@/frames/pollWhileShown'
 import { useOnline } from '@/frames/useOnline'
 import { useWhileShown } from '@/ui/useWhileShown'
 import { durationText } from '../alertWords'
+import type { Extent } from '../extent'
 import { periodDays, type Period } from './alertList'
 import { readNewestAlerts, readStoredAlerts, storeAlerts } from './storedAlerts'
 
@@ -17,6 +18,7 @@ interface AlertPage {
   items?: AlertView[]
   page?: number
   pages?: number
+  total?: number
 }
 
 /** What an alert says apart from its age, which the server counts anew each time. */
@@ -37,13 +39,15 @@ export function useAlertList(isAtTop: () => boolean) {
   const isReachable = ref(online.value)
   let page = 1
   /** The period whose alerts the server has answered. */
-  let answered: Period | null = null
+  const answered = ref<Period | null>(null)
+  /** How many alerts the server has of it. */
+  const total = ref<number | null>(null)
   let running: { period: Period; stop: AbortController; done: Promise<void> } | null = null
 
   async function showStored(read: typeof readStoredAlerts): Promise<void> {
     const shown = period.value
     const stored = await read(readSignedInUser(), periodDays(shown).date_from).catch(() => [])
-    if (stored.length && period.value === shown && answered !== shown) alerts.value = stored
+    if (stored.length && period.value === shown && answered.value !== shown) alerts.value = stored
   }
 
   /** An alert that says what it said before stays the same object: nothing is drawn or judged anew for it. */
@@ -80,8 +84,9 @@ export function useAlertList(isAtTop: () => boolean) {
     if (signal.aborted) return
     isReachable.value = result.ok && result.body !== null
     if (!isReachable.value || result.body?.success !== true) return
-    const { items = [], page: at = 1, pages = 1 } = result.body.data ?? {}
-    answered = asked
+    const { items = [], page: at = 1, pages = 1, total: all } = result.body.data ?? {}
+    answered.value = asked
+    total.value = all ?? null
     page = number
     hasMore.value = at < pages
     const changed = take(items, number > 1 ? alerts.value : [])
@@ -105,14 +110,14 @@ export function useAlertList(isAtTop: () => boolean) {
   }
 
   async function refresh(): Promise<void> {
-    if (!online.value) answered = null
+    if (!online.value) answered.value = null
     const request = loadPage()
-    if (answered !== period.value) {
+    if (answered.value !== period.value) {
       hasMore.value = false
       await showStored(readNewestAlerts)
     }
     await request
-    if (answered !== period.value) await showStored(readStoredAlerts)
+    if (answered.value !== period.value) await showStored(readStoredAlerts)
   }
 
   async function loadOlder(): Promise<void> {
@@ -138,8 +143,15 @@ export function useAlertList(isAtTop: () => boolean) {
     if (isReachable.value && !isLoading.value && mayStartAnew()) void loadPage()
   }, POLL_MS)
 
+  const extent = computed<Extent>(() => {
+    if (answered.value !== period.value || !isReachable.value || !online.value) return 'stored'
+    return hasMore.value ? 'newest' : 'all'
+  })
+
   return {
     alerts: shallowReadonly(alerts),
+    extent,
+    total: readonly(total),
     period,
     isLoading: readonly(isLoading),
     isLoadingOlder: readonly(isLoadingOlder),
