@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it } from 'vitest'
-import { coverPage } from './coverPage'
+import { coverPage, goBeneath } from './coverPage'
 
 afterEach(() => document.body.replaceChildren())
 
@@ -14,7 +14,6 @@ it('gives the page to one layer, also when a second covers the first', () => {
       <ion-modal id="sheet"></ion-modal>
       <div id="sign-in"><input id="login" autofocus></div>
       <div id="reset" tabindex="-1"></div>
-      <div id="tour" data-above-cover></div>
     </div>
     <div id="beside"></div>`
   byId('save').focus()
@@ -34,4 +33,16 @@ it('gives the page to one layer, also when a second covers the first', () => {
   expect(inert()).toEqual([])
   expect(byId('sheet').className).toBe('')
   expect(document.activeElement).toBe(byId('save'))
+})
+
+it('takes a sheet that was on its way when the page was hidden beneath, and gives it back', () => {
+  document.body.innerHTML = '<div id="screen"></div><div id="lock" tabindex="-1"></div>'
+  const unlock = coverPage(byId('lock'), { hideOverlays: true })
+  const sheet = document.body.appendChild(document.createElement('ion-modal'))
+  sheet.id = 'sheet'
+  goBeneath(sheet)
+  expect(inert()).toEqual(['screen', 'sheet'])
+  expect(sheet.className).toContain('beneath-cover')
+  unlock()
+  expect([inert(), sheet.className]).toEqual([[], ''])
 })

@@ -1,7 +1,7 @@
 import { computed, shallowReactive, watch, type InjectionKey } from 'vue'
 
-/** What may stay usable above a layer: notices, and whatever says so itself. */
-const STAYS = 'ion-toast, [data-above-cover], script, style, link'
+/** What stays usable above a layer: notices. */
+const STAYS = 'ion-toast, script, style, link'
 const OVERLAYS = 'ion-modal, ion-alert, ion-popover, ion-action-sheet, ion-loading'
 /** The kit pulls the focus back into its topmost open overlay unless that carries this class. */
 const FREE_FOCUS = 'ion-disable-focus-trap'
@@ -11,8 +11,8 @@ export interface CoverOptions {
   hideOverlays?: boolean
 }
 
-/** The layers that hide everything else now. */
-const hiding = shallowReactive(new Set<Element>())
+/** The layers that hide everything else now, with all that lies beneath them. */
+const hiding = shallowReactive(new Map<Element, Element[]>())
 export const isPageHidden = computed(() => hiding.size > 0)
 /** Given to the parts of a covering layer: what they open lies above it. */
 export const IS_COVERING: InjectionKey<true> = Symbol('covering')
@@ -55,6 +55,23 @@ function apply(element: Element): void {
   )
 }
 
+function cover(element: Element, layer: Element, options: CoverOptions): void {
+  covers.set(element, (covers.get(element) ?? new Map<Element, CoverOptions>()).set(layer, options))
+  apply(element)
+}
+
+/**
+ * For a sheet or dialog of a screen once it stands: the page may have been hidden while it was on its way, and
+ * then it belongs beneath too.
+ */
+export function goBeneath(overlay: Element): void {
+  for (const [layer, rest] of hiding) {
+    if (rest.includes(overlay)) continue
+    rest.push(overlay)
+    cover(overlay, layer, { hideOverlays: true })
+  }
+}
+
 function around(layer: Element): Element[] {
   const rest: Element[] = []
   for (let inner = layer; inner.parentElement && inner !== document.body; inner = inner.parentElement) {
@@ -73,11 +90,8 @@ function around(layer: Element): Element[] {
 export function coverPage(layer: HTMLElement, options: CoverOptions = {}): () => void {
   const focusedBefore = document.activeElement
   const rest = around(layer)
-  for (const element of rest) {
-    covers.set(element, (covers.get(element) ?? new Map<Element, CoverOptions>()).set(layer, options))
-    apply(element)
-  }
-  if (options.hideOverlays) hiding.add(layer)
+  for (const element of rest) cover(element, layer, options)
+  if (options.hideOverlays) hiding.set(layer, rest)
   const first = layer.querySelector<HTMLElement>('[autofocus]') ?? layer
   first.focus({ preventScroll: true })
 

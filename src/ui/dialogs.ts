@@ -1,6 +1,6 @@
-import { alertController } from '@ionic/vue'
+import { alertController, type AlertOptions } from '@ionic/vue'
 import { t } from '@/i18n/displayLanguage'
-import { pageShown } from './coverPage'
+import { goBeneath, pageShown } from './coverPage'
 
 export interface Question {
   title: string
@@ -11,13 +11,20 @@ export interface Question {
   danger?: boolean
 }
 
+/** Shows a dialog and waits until it is closed. While the page is locked it waits too. */
+async function present(options: AlertOptions) {
+  await pageShown()
+  const dialog = await alertController.create(options)
+  goBeneath(dialog)
+  await dialog.present()
+  return dialog.onDidDismiss()
+}
+
 /**
  * Asks and waits; true only when the officer confirmed. Every text is shown as text, never as markup.
- * While the page is locked the question waits too.
  */
 export async function confirmDialog({ title, message, confirm, cancel = t('Cancel'), danger }: Question) {
-  await pageShown()
-  const dialog = await alertController.create({
+  const { role } = await present({
     header: title,
     message,
     buttons: [
@@ -25,15 +32,10 @@ export async function confirmDialog({ title, message, confirm, cancel = t('Cance
       { text: confirm, role: danger ? 'destructive' : 'confirm' },
     ],
   })
-  await dialog.present()
-  const { role } = await dialog.onDidDismiss()
   return role === 'destructive' || role === 'confirm'
 }
 
 /** Tells something that must be read; done when the officer closed it. */
 export async function noticeDialog(title: string, message?: string, button = t('OK')): Promise<void> {
-  await pageShown()
-  const dialog = await alertController.create({ header: title, message, buttons: [button] })
-  await dialog.present()
-  await dialog.onDidDismiss()
+  await present({ header: title, message, buttons: [button] })
 }
