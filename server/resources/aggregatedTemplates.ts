@@ -1,6 +1,6 @@
 import type { Context } from 'hono'
 import { isFlagSet } from '@/core/text'
-import { isColumnKey, isTemplateCode } from '@/records/reportTemplates'
+import { isColumnKey, isRequired, isTemplateCode } from '@/records/reportTemplates'
 import { accountsOf, type Account } from '../accounts'
 import { accepted, bodyOf, invalid, refused } from '../answers'
 import { flag, list, number, readFields, text } from '../domain/fields'
@@ -14,6 +14,7 @@ import {
   templatesOf,
   writeColumn,
   writeTemplate,
+  type StoredColumn,
   type StoredTemplate,
 } from '../domain/reportTemplates'
 import type { Resource } from '../resource'
@@ -35,6 +36,10 @@ const COLUMN_FIELDS = {
   report_visible: flag,
   aggregation_fn: text,
 }
+
+const NO_CHOICES = { is_required: ['A drop-down without choices cannot be required.'] }
+const isUnanswerable = (column: Parameters<typeof isRequired>[0]) =>
+  isFlagSet(column.is_required) && !isRequired(column)
 
 const isAdmin = (account: Account) => account.role_key === 'NATIONAL_ADMIN'
 
@@ -180,6 +185,8 @@ export const aggregatedTemplates: Resource = (api, { database }) => {
       return invalid(c, { column_key: ['A column needs a key and a label.'] })
     if (columnsOf(database, template.id).some((column) => column.column_key === column_key))
       return refused(c, 409, `The template has a column with the key ${column_key} already.`)
+    if (isUnanswerable({ data_type: 'INTEGER', is_required: 0, ...fields } as StoredColumn))
+      return invalid(c, NO_CHOICES)
     const given = Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null))
     return accepted(
       c,
@@ -200,6 +207,7 @@ export const aggregatedTemplates: Resource = (api, { database }) => {
     if (isFlagSet(column.is_core) && changes.is_enabled === 0)
       return refused(c, 422, 'A core column cannot be switched off.')
     const changed = { ...column, ...changes } as typeof column
+    if (isUnanswerable(changed) && !isUnanswerable(column)) return invalid(c, NO_CHOICES)
     writeColumn(database, changed)
     return accepted(c, changed, 'Column stored.')
   })

@@ -120,7 +120,11 @@ export async function requestJson<T = unknown>(
  * The server's own yes or no; null when it gave none. A network's log-in page, a gateway or a server in trouble
  * has not looked at what was asked, whatever it answers.
  */
-export function serverSaid({ status, ok, body }: RequestResult): boolean | null {
+export function serverSaid({
+  status,
+  ok,
+  body,
+}: Pick<RequestResult, 'status' | 'ok' | 'body'>): boolean | null {
   if (typeof body?.success !== 'boolean' || status >= 500 || status === 429) return null
   return ok && body.success
 }

@@ -54,6 +54,16 @@ export const CATEGORIES = [
 export const isNumeric = ({ data_type }: Pick<TemplateColumn, 'data_type'>): boolean =>
   ['INTEGER', 'DECIMAL', 'PERCENT'].includes(data_type)
 
+/** A drop-down without choices can't be answered, so it can't be required: nobody could send that report. */
+export const isRequired = ({
+  data_type,
+  is_required,
+  select_options,
+}: Pick<TemplateColumn, 'data_type'> & {
+  is_required: unknown
+  select_options?: readonly unknown[] | null
+}) => isFlagSet(is_required) && (data_type !== 'SELECT' || Boolean(select_options?.length))
+
 export const isColumnKey = (text: string): boolean => /^[a-z][a-z0-9_]{1,59}$/.test(text)
 export const isTemplateCode = (text: string): boolean => /^[A-Z][A-Z0-9_]{1,59}$/.test(text)
 

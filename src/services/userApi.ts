@@ -1,5 +1,5 @@
 import { readSignedInUser } from '@/access/session'
-import { requestJson, type ApiResponse, type RequestOptions } from '@/core/http'
+import { requestJson, serverSaid, type ApiResponse, type RequestOptions } from '@/core/http'
 
 export interface UserApiAnswer<T = unknown> {
   ok: boolean
@@ -14,6 +14,8 @@ interface UserRequest {
   method?: RequestOptions['method']
   /** `user_id` comes first by itself. */
   body?: Record<string, unknown>
+  /** It may arrive twice. Without a word of the server it is sent once more: only the answer may have been lost. */
+  isRepeatable?: boolean
 }
 
 /**
@@ -22,16 +24,19 @@ interface UserRequest {
  */
 export async function userApiRequest<T = unknown>(
   path: string,
-  { method, body }: UserRequest = {},
+  { method, body, isRepeatable = false }: UserRequest = {},
 ): Promise<UserApiAnswer<T> | null> {
   const userId = readSignedInUser().id
   if (!userId) return null
-  const answer = await requestJson<T>(path, {
-    method,
-    query: { user_id: userId },
-    headers: { 'Content-Type': 'application/json' },
-    ...(body && { body: { user_id: userId, ...body } }),
-  })
+  const ask = () =>
+    requestJson<T>(path, {
+      method,
+      query: { user_id: userId },
+      headers: { 'Content-Type': 'application/json' },
+      ...(body && { body: { user_id: userId, ...body } }),
+    })
+  let answer = await ask()
+  if (isRepeatable && serverSaid(answer) === null) answer = await ask()
   return {
     ok: answer.ok,
     status: answer.status,

@@ -23,6 +23,9 @@ interface LoadedTemplate {
   columns?: TemplateColumn[]
 }
 
+/** Deleted before, by somebody else or by a request whose answer got lost. */
+const isGone = (answer: UserApiAnswer | null) => answer?.status === 404 && answer.body?.success === false
+
 /** The report templates of the country, as they lie on the server. Nothing here works without it. */
 export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
   const templates = shallowRef<AggregatedTemplate[]>([])
@@ -37,6 +40,10 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
 
   const isLocked = computed(() => isFlagSet(template.value?.locked))
   const pathOf = ({ id }: { id: number }) => `/aggregated-templates/${id}`
+
+  /** A change, which may arrive twice: each of them says what shall be, not what shall be different. */
+  const send = (path: string, method: 'POST' | 'PATCH' | 'DELETE', body: Record<string, unknown> = {}) =>
+    userApiRequest(path, { method, body, isRepeatable: true })
 
   /** Whether it worked; if not, the officer has been told. */
   function succeeded(answer: UserApiAnswer | null, otherwise: string): boolean {
@@ -75,6 +82,11 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
     if (first && selectedId.value === null) await loadTemplate(first.id)
   }
 
+  /** Enters the screen; with an id, at that template. */
+  async function open(id: number | null): Promise<void> {
+    await Promise.all([id && loadTemplate(id), loadTemplates()])
+  }
+
   /** One change to the shown template at a time, and only by those who may. */
   async function change(carryOut: (shown: AggregatedTemplate) => Promise<void>): Promise<void> {
     const shown = template.value
@@ -97,16 +109,13 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
     const shown = template.value
     if (!shown || !isAdmin() || isLocked.value) return
     const { template_name, description } = shown
-    const answer = await userApiRequest(pathOf(shown), {
-      method: 'PATCH',
-      body: { template_name, description },
-    })
+    const answer = await send(pathOf(shown), 'PATCH', { template_name, description })
     if (succeeded(answer, t('Save failed'))) tell(t('Saved'), 'success')
   }
 
   const publishTemplate = () =>
     change(async (shown) => {
-      const answer = await userApiRequest(`${pathOf(shown)}/publish`, { method: 'POST', body: {} })
+      const answer = await send(`${pathOf(shown)}/publish`, 'POST')
       if (succeeded(answer, t('Publish failed'))) await reloadAfter(shown, 'Published to all POEs')
     })
 
@@ -119,14 +128,14 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
         danger: true,
       })
       if (!isSure) return
-      const answer = await userApiRequest(`${pathOf(shown)}/retire`, { method: 'POST', body: {} })
+      const answer = await send(`${pathOf(shown)}/retire`, 'POST')
       if (succeeded(answer, t('Retire failed'))) await reloadAfter(shown, 'Template retired')
     })
 
   const toggleTemplateLock = () =>
     change(async (shown) => {
       const unlock = isLocked.value
-      const answer = await userApiRequest(`${pathOf(shown)}/lock`, { method: 'POST', body: { unlock } })
+      const answer = await send(`${pathOf(shown)}/lock`, 'POST', { unlock })
       if (!succeeded(answer, t('Lock toggle failed'))) return
       Object.assign(shown, unlock ? { locked: 0, locked_by_user_id: null, locked_at: null } : { locked: 1 })
       tell(t(unlock ? 'Template unlocked — edits allowed' : 'Template locked'), 'success')
@@ -158,17 +167,17 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
         danger: true,
       })
       if (!isSure) return
-      let answer = await userApiRequest(pathOf(shown), { method: 'DELETE', body: {} })
+      let answer = await send(pathOf(shown), 'DELETE')
       const reports = answer?.status === 409 ? answer.body?.error?.submissions_count : null
       if (reports) {
         if (!(await askDespiteReports(shown.template_name, reports))) return
-        answer = await userApiRequest(`${pathOf(shown)}?cascade=true`, {
-          method: 'DELETE',
-          body: { cascade: true, confirm: 'DELETE_WITH_SUBMISSIONS' },
+        answer = await send(`${pathOf(shown)}?cascade=true`, 'DELETE', {
+          cascade: true,
+          confirm: 'DELETE_WITH_SUBMISSIONS',
         })
       }
-      if (!succeeded(answer, t('Delete failed'))) return
-      tell(answer?.body?.message || t('Template deleted'), 'success')
+      if (!isGone(answer) && !succeeded(answer, t('Delete failed'))) return
+      tell((!isGone(answer) && answer?.body?.message) || t('Template deleted'), 'success')
       template.value = selectedId.value = null
       columns.value = []
       await loadTemplates()
@@ -188,10 +197,7 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
       return loadTemplate(shown.id)
     }
     Object.assign(column, { [field]: value })
-    const answer = await userApiRequest(`/aggregated-template-columns/${column.id}`, {
-      method: 'PATCH',
-      body: { [field]: value },
-    })
+    const answer = await send(`/aggregated-template-columns/${column.id}`, 'PATCH', { [field]: value })
     if (succeeded(answer, tWith('Update failed (HTTP {status})', { status: answer?.status || '?' }))) return
     // Another template may be shown by now.
     if (template.value?.id === shown.id) await loadTemplate(shown.id)
@@ -204,9 +210,11 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
       return t('Key must be lowercase letters/digits/underscores, 2-60 chars, starting with a letter.')
     if (!column.column_label) return t('Label is required.')
     if (!shown) return t('Add failed')
-    const answer = await userApiRequest(`${pathOf(shown)}/columns`, { method: 'POST', body: { ...column } })
+    const isKnown = columns.value.some(({ column_key }) => column_key === column.column_key)
+    const answer = await send(`${pathOf(shown)}/columns`, 'POST', { ...column })
     const failure = userApiFailure(answer, t('Add failed'))
-    if (failure) return failure
+    // A key that was free a moment ago was taken by this very request, whose first answer got lost.
+    if (failure && (isKnown || answer?.status !== 409)) return failure
     await loadTemplate(shown.id)
     tell(t('Column added'), 'success')
     return null
@@ -221,11 +229,8 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
         danger: true,
       })
       if (!isSure) return
-      const answer = await userApiRequest(`/aggregated-template-columns/${column.id}`, {
-        method: 'DELETE',
-        body: {},
-      })
-      if (!succeeded(answer, t('Delete failed'))) return
+      const answer = await send(`/aggregated-template-columns/${column.id}`, 'DELETE')
+      if (!isGone(answer) && !succeeded(answer, t('Delete failed'))) return
       columns.value = columns.value.filter(({ id }) => id !== column.id)
       tell(t('Column deleted'), 'success')
     })
@@ -239,6 +244,7 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
     isTemplateLoading,
     isChanging,
     isLocked,
+    open,
     loadTemplates,
     loadTemplate,
     saveTemplateMeta,

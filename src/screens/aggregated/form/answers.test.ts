@@ -22,7 +22,8 @@ it.each<[string, Answer, Partial<TemplateColumn>, string | undefined]>([
   ['share', '101', { data_type: 'PERCENT', max_value: 50 }, 'Must be 0-100'],
   ['share', '-5', { data_type: 'PERCENT' }, 'Must be 0-100'],
   ['remark', '  ', { data_type: 'TEXT', is_required: true }, 'Required'],
-  ['choice', '', { data_type: 'SELECT', is_required: 1 }, 'Required'],
+  ['choice', '', { data_type: 'SELECT', is_required: 1, select_options: ['Good'] }, 'Required'],
+  ['choice', '', { data_type: 'SELECT', is_required: 1, select_options: [] }, undefined],
   ['ready', false, { data_type: 'BOOLEAN', is_required: 1 }, undefined],
 ])('%s answered "%s" with %j: %s', (key, answer, fields, fault) => {
   expect(answerFault(column(key, fields), answer)).toBe(fault)

@@ -5,11 +5,10 @@ import type {
   TemplateColumn,
   TemplateValue,
 } from '@/db/aggregatedRecords'
-import { isFlagSet } from '@/core/text'
 import { makeRecordEnvelope } from '@/db/envelope'
 import type { Messages } from '@/frames/form/createForm'
 import { t, tWith } from '@/i18n/displayLanguage'
-import { enabledColumns, isNumeric } from '@/records/reportTemplates'
+import { enabledColumns, isNumeric, isRequired } from '@/records/reportTemplates'
 import { readTypedNumber } from '../typedNumber'
 
 /** Numbers are kept as typed, so that an emptied field stays empty. */
@@ -46,11 +45,11 @@ function numberFault(column: TemplateColumn, value: number): string | undefined 
 }
 
 export function answerFault(column: TemplateColumn, answer: Answer | undefined): string | undefined {
-  const isRequired = isFlagSet(column.is_required)
-  if (!isNumeric(column)) return isRequired && !String(answer ?? '').trim() ? t('Required') : undefined
+  const mustBeAnswered = isRequired(column)
+  if (!isNumeric(column)) return mustBeAnswered && !String(answer ?? '').trim() ? t('Required') : undefined
   const value = typedNumber(column, answer)
-  if (value === null) return isRequired ? t('Required') : undefined
-  const isMissing = isRequired && column.column_key === 'total_screened' && value === 0
+  if (value === null) return mustBeAnswered ? t('Required') : undefined
+  const isMissing = mustBeAnswered && column.column_key === 'total_screened' && value === 0
   return numberFault(column, value) ?? (isMissing ? t('Required') : undefined)
 }
 

@@ -1,7 +1,7 @@
 import { isFlagSet } from '@/core/text'
 import type { TemplateColumn } from '@/db/aggregatedRecords'
 import { t } from '@/i18n/displayLanguage'
-import { isColumnKey, isTemplateCode } from '@/records/reportTemplates'
+import { isColumnKey, isRequired, isTemplateCode } from '@/records/reportTemplates'
 import type { NewColumn } from '../newColumn'
 import { readTypedNumber } from '../typedNumber'
 
@@ -65,7 +65,7 @@ export const toWizardColumn = (column: TemplateColumn): WizardColumn => ({
   column_label: column.column_label,
   category: column.category || 'CUSTOM',
   data_type: column.data_type,
-  is_required: isFlagSet(column.is_required),
+  is_required: isRequired(column),
   is_enabled: isFlagSet(column.is_enabled),
   is_core: isFlagSet(column.is_core),
   min_value: limitText(column.min_value),
@@ -155,6 +155,7 @@ export const columnBody = (column: WizardColumn) => ({
   data_type: column.data_type,
   is_required: column.is_required,
   is_enabled: column.is_enabled,
+  select_options: column.select_options ?? undefined,
   min_value: readTypedNumber(column.min_value),
   max_value: readTypedNumber(column.max_value),
   help_text: column.help_text,

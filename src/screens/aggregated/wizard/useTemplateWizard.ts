@@ -1,4 +1,4 @@
-import { computed, reactive, ref, watch } from 'vue'
+import { computed, reactive, ref, toRefs, watch } from 'vue'
 import { isFlagSet, plural } from '@/core/text'
 import type { AggregatedTemplate, TemplateColumn } from '@/db/aggregatedRecords'
 import { t, tWith } from '@/i18n/displayLanguage'
@@ -6,9 +6,9 @@ import { isNumeric } from '@/records/reportTemplates'
 import { userApiFailure, userApiRequest } from '@/services/userApi'
 import type { NewColumn } from '../newColumn'
 import { templateCountry } from '../templateCache'
+import { createTemplate } from './createTemplate'
 import {
   blankPresetColumns,
-  columnBody,
   customColumn,
   customColumnFault,
   deriveTemplateCode,
@@ -32,49 +32,56 @@ const numberOf = (key: WizardStep) => WIZARD_STEPS.findIndex((step) => step.key 
 
 interface Callers {
   tell: (message: string, colour: 'success' | 'warning') => void
+  /** Tells something that takes longer to read. */
+  explain: (title: string, message: string) => void
   /** Ends the wizard. */
-  leaveFor: (path: string) => void
+  leaveFor: (path: string) => unknown
 }
 
 const HUB = '/aggregated-data'
 const ADMIN = '/admin/aggregated-templates'
 
+/** What an administrator has entered; the code counts as edited before the name comes. */
+const emptyEntries = () => ({
+  isCodeEdited: false,
+  draft: emptyDraft(),
+  columns: [] as WizardColumn[],
+  step: 1,
+})
+
 /** A template in the making. The server hears of it at the finish. */
-export function useTemplateWizard({ tell, leaveFor }: Callers) {
-  const draft = reactive(emptyDraft())
-  const columns = ref<WizardColumn[]>([])
-  const step = ref(1)
+export function useTemplateWizard({ tell, explain, leaveFor }: Callers) {
+  const entries = reactive(emptyEntries())
   const faults = ref<Partial<ReturnType<typeof purposeFaults>>>({})
-  const isCodeEdited = ref(false)
   const isPreparing = ref(false)
   const isPublishing = ref(false)
   const finishError = ref('')
   let latestChoice = 0
 
-  const stepKey = computed(() => WIZARD_STEPS[step.value - 1]!.key)
-  const enabled = computed(() => columns.value.filter(({ is_enabled }) => is_enabled))
+  const stepKey = computed(() => WIZARD_STEPS[entries.step - 1]!.key)
+  const enabled = computed(() => entries.columns.filter(({ is_enabled }) => is_enabled))
   const numeric = computed(() => enabled.value.filter(isNumeric))
   const warn = (message: string) => tell(t(message), 'warning')
 
   watch(
-    () => draft.template_name,
+    () => entries.draft.template_name,
     (name) => {
-      if (!isCodeEdited.value) draft.template_code = deriveTemplateCode(name)
+      if (!entries.isCodeEdited) entries.draft.template_code = deriveTemplateCode(name)
     },
     { flush: 'sync' },
   )
 
   function validatePurpose(): boolean {
-    faults.value = purposeFaults(draft)
+    faults.value = purposeFaults(entries.draft)
     return !Object.values(faults.value).some(Boolean)
   }
 
   async function applyPreset(preset: StartingPoint): Promise<void> {
     const mine = ++latestChoice
-    draft.preset = preset
+    entries.draft.preset = preset
     isPreparing.value = preset !== 'BLANK'
     if (preset === 'BLANK') {
-      columns.value = blankPresetColumns()
+      entries.columns = blankPresetColumns()
       return
     }
     const country = encodeURIComponent(templateCountry())
@@ -85,7 +92,7 @@ export function useTemplateWizard({ tell, leaveFor }: Callers) {
     if (mine !== latestChoice) return
     isPreparing.value = false
     const found = userApiFailure(answer, 'failed') ? null : sourceOf(preset, answer?.body?.data ?? [])
-    if (found) columns.value = found.map(toWizardColumn)
+    if (found) entries.columns = found.map(toWizardColumn)
     else warn('The columns could not be loaded. Tap again to retry, or choose another start.')
   }
 
@@ -104,13 +111,13 @@ export function useTemplateWizard({ tell, leaveFor }: Callers) {
 
   /** Null when the column was added; else why not. */
   function addCustomColumn(column: NewColumn): string | null {
-    const fault = customColumnFault(column, columns.value)
-    if (!fault) columns.value.push(customColumn(column))
+    const fault = customColumnFault(column, entries.columns)
+    if (!fault) entries.columns.push(customColumn(column))
     return fault
   }
 
   const removeColumn = (column: WizardColumn) =>
-    void (columns.value = columns.value.filter(({ column_key }) => column_key !== column.column_key))
+    void (entries.columns = entries.columns.filter(({ column_key }) => column_key !== column.column_key))
 
   /** Whether the step may be left forwards; else the officer has been told why not. */
   function isStepDone(): boolean {
@@ -118,9 +125,9 @@ export function useTemplateWizard({ tell, leaveFor }: Callers) {
       case 'purpose':
         return validatePurpose()
       case 'start':
-        if (!draft.preset) warn('Pick a starting point')
-        else if (!columns.value.length) columns.value = blankPresetColumns()
-        return draft.preset !== null
+        if (!entries.draft.preset) warn('Pick a starting point')
+        else if (!entries.columns.length) entries.columns = blankPresetColumns()
+        return entries.draft.preset !== null
       case 'columns':
         if (!enabled.value.length) warn('Enable at least one column')
         return enabled.value.length > 0
@@ -133,81 +140,44 @@ export function useTemplateWizard({ tell, leaveFor }: Callers) {
 
   function nextStep(): boolean {
     if (isPreparing.value || !isStepDone()) return false
-    step.value += 1
+    entries.step += 1
     return true
   }
 
-  async function sendColumn(templateId: number, column: WizardColumn): Promise<boolean> {
-    const send = () =>
-      userApiRequest(`/aggregated-templates/${templateId}/columns`, {
-        method: 'POST',
-        body: columnBody(column),
-      })
-    let answer = await send()
-    // Sent twice it is there once: the server knows the key by then.
-    if (!answer?.status) answer = await send()
-    if (answer?.status === 409 || !userApiFailure(answer, 'failed')) return true
-    console.warn('[Wizard] add column failed', column.column_key, answer?.body)
-    return false
-  }
-
-  async function carryOut(isPublished: boolean): Promise<void> {
-    const { template_name, template_code, description, reporting_frequency, icon, colour } = draft
-    const created = await userApiRequest<{ id?: number }>('/aggregated-templates', {
-      method: 'POST',
-      body: {
-        country_code: templateCountry(),
-        template_name: template_name.trim(),
-        template_code: template_code.trim(),
-        description: description.trim(),
-        reporting_frequency,
-        icon,
-        colour,
-        clone_default_columns: false,
-      },
-    })
-    const id = created?.body?.data?.id
-    const failure = userApiFailure(created, t('Could not create template'))
-    if (failure || !id) {
-      finishError.value = failure ?? t('Could not create template')
-      return
+  async function carryOut(isPublished: boolean): Promise<unknown> {
+    const { draft } = entries
+    const isWanted = () => entries.draft === draft
+    const finish = await createTemplate(draft, entries.columns, { isPublished, isWanted })
+    if (!isWanted() && finish.kind !== 'done') return
+    const draftPage = `${ADMIN}?template=${draft.id}`
+    switch (finish.kind) {
+      case 'stopped':
+        return (finishError.value = finish.why)
+      case 'incomplete':
+        explain(
+          tWith('Saved as draft without {columns}', {
+            columns: plural(finish.missing.length, t('column'), t('columns')),
+          }),
+          tWith('Missing: {names}. Add them before you publish.', { names: finish.missing.join(', ') }),
+        )
+        return leaveFor(draftPage)
+      case 'unpublished':
+        tell(`${t('Saved as draft (publish failed:')} ${finish.why})`, 'warning')
+        return leaveFor(draftPage)
+      case 'done':
+        tell(t(isPublished ? 'Published to all POEs' : 'Saved as draft'), 'success')
+        return isWanted() && leaveFor(HUB)
     }
-    draft.id = id
-
-    let missing = 0
-    for (const column of columns.value)
-      if ((column.is_enabled || column.is_core) && !(await sendColumn(id, column))) missing += 1
-    // An incomplete form must not reach the points of entry.
-    if (missing) {
-      tell(
-        tWith('Saved as draft: {columns} could not be saved. Add them before you publish.', {
-          columns: plural(missing, t('column'), t('columns')),
-        }),
-        'warning',
-      )
-      return leaveFor(ADMIN)
-    }
-
-    if (isPublished) {
-      const answer = await userApiRequest(`/aggregated-templates/${id}/publish`, { method: 'POST', body: {} })
-      const refused = userApiFailure(answer, 'server')
-      if (refused) {
-        tell(`${t('Saved as draft (publish failed:')} ${refused})`, 'warning')
-        return leaveFor(ADMIN)
-      }
-    }
-    tell(t(isPublished ? 'Published to all POEs' : 'Saved as draft'), 'success')
-    leaveFor(HUB)
   }
 
   async function publishNewTemplate(isPublished: boolean): Promise<void> {
     if (isPublishing.value) return
     if (!validatePurpose()) {
-      step.value = numberOf('purpose')
+      entries.step = numberOf('purpose')
       return
     }
     if (!enabled.value.length) {
-      step.value = numberOf('columns')
+      entries.step = numberOf('columns')
       return warn('Enable at least one column')
     }
     isPublishing.value = true
@@ -221,21 +191,18 @@ export function useTemplateWizard({ tell, leaveFor }: Callers) {
 
   function startAfresh(): void {
     latestChoice += 1
-    Object.assign(draft, emptyDraft())
-    columns.value = []
+    Object.assign(entries, emptyEntries())
     faults.value = {}
-    step.value = 1
-    isCodeEdited.value = isPreparing.value = false
+    isPreparing.value = false
     finishError.value = ''
   }
 
   return reactive({
-    draft,
-    columns,
-    step,
+    ...toRefs(entries),
+    /** For whoever keeps what was entered. */
+    entries,
     stepKey,
     faults,
-    isCodeEdited,
     isPreparing,
     isPublishing,
     finishError,
@@ -247,7 +214,7 @@ export function useTemplateWizard({ tell, leaveFor }: Callers) {
     nextStep,
     publishNewTemplate,
     startAfresh,
-    isBegun: () => columns.value.length > 0 || draft.template_name !== '',
+    isBegun: () => entries.columns.length > 0 || entries.draft.template_name !== '',
   })
 }
 

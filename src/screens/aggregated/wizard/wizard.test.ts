@@ -1,6 +1,11 @@
-// @vitest-environment happy-dom
-import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { blankPresetColumns, deriveTemplateCode, emptyDraft } from './templateDraft'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { accountsOf } from '@server/accounts'
+import { startServer, type RunningServer } from '@server/app'
+import { columnsOf, templatesOf } from '@server/domain/reportTemplates'
+import { blankPresetColumns, deriveTemplateCode, emptyDraft, type StartingPoint } from './templateDraft'
 import { useTemplateWizard } from './useTemplateWizard'
 import { wizardAdvice, type WizardStep } from './wizardAdvice'
 
@@ -32,52 +37,94 @@ describe('the suggestions', () => {
 })
 
 describe('the finish', () => {
-  const sent: string[] = []
-  let refuses: (path: string) => boolean
-  beforeEach(() => {
-    sent.length = 0
-    refuses = () => false
-    globalThis.SERVER_URL = 'https://server.test/api'
-    sessionStorage.setItem('AUTH_DATA', '{"id":5,"role_key":"NATIONAL_ADMIN","country_code":"QL"}')
-    vi.stubGlobal(
-      'fetch',
-      vi.fn(async (address: string) => {
-        const path = new URL(address).pathname.replace('/api/aggregated-templates', '')
-        sent.push(path)
-        return refuses(path)
-          ? Response.json({ success: false, message: 'No.' }, { status: 500 })
-          : Response.json({ success: true, data: { id: 7 } })
-      }),
-    )
+  const dataDir = mkdtempSync(join(tmpdir(), 'wizard-'))
+  let server: RunningServer
+  beforeAll(async () => {
+    server = await startServer({ dataDir, testControls: true })
+    const admin = accountsOf(server.database).where('username', 'national_admin')[0]
+    vi.stubGlobal('SERVER_URL', `${server.address}/api`)
+    vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify(admin) })
+  })
+  beforeEach(() => server.controls!.reset())
+  afterAll(async () => {
+    await server.close()
+    rmSync(dataDir, { recursive: true })
   })
 
-  async function finish(isPublished: boolean) {
-    const tell = vi.fn()
-    const leaveFor = vi.fn()
-    const wizard = useTemplateWizard({ tell, leaveFor })
-    wizard.draft.template_name = 'Weekly counts'
-    await wizard.applyPreset('BLANK')
-    await Promise.all([wizard.publishNewTemplate(isPublished), wizard.publishNewTemplate(isPublished)])
-    return { wizard, told: tell.mock.lastCall?.[0] as string, left: leaveFor.mock.lastCall?.[0] as string }
+  let made = 0
+  async function begin(preset: StartingPoint = 'BLANK') {
+    const told: string[] = []
+    const left: string[] = []
+    const wizard = useTemplateWizard({
+      tell: (message) => told.push(message),
+      explain: (...texts) => told.push(texts.join(': ')),
+      leaveFor: (path) => left.push(path),
+    })
+    wizard.draft.template_name = `Counts ${(made += 1)}`
+    await wizard.applyPreset(preset)
+    const held = () => {
+      const found = templatesOf(server.database).where('template_code', wizard.draft.template_code)
+      return found.map(({ id, status }) => ({ id, status, columns: columnsOf(server.database, id) }))
+    }
+    return { wizard, told, left, held }
   }
+  const PUBLISHED = [{ status: 'PUBLISHED', columns: { length: 5 } }]
 
-  it('creates the template once, adds its columns and publishes it', async () => {
-    expect(await finish(true)).toMatchObject({ told: 'Published to all POEs', left: '/aggregated-data' })
-    expect(sent).toEqual(['', ...Array<string>(5).fill('/7/columns'), '/7/publish'])
+  it.each(['/aggregated-templates', '/columns', '/publish'])(
+    'makes one whole template, by a double tap and although an answer from %s got lost',
+    async (path) => {
+      const { wizard, told, left, held } = await begin()
+      server.controls!.disturb({ path, method: 'POST', drop: 'after' })
+      await Promise.all([wizard.publishNewTemplate(true), wizard.publishNewTemplate(true)])
+      expect([told, left]).toEqual([['Published to all POEs'], ['/aggregated-data']])
+      expect(held()).toMatchObject(PUBLISHED)
+    },
+  )
+
+  it('goes on where it stopped when the network was gone', async () => {
+    const { wizard, left, held } = await begin()
+    for (const path of ['/aggregated-templates', '/columns']) {
+      server.controls!.disturb({ path, drop: 'after', times: 99 })
+      await wizard.publishNewTemplate(true)
+      expect([wizard.finishError, left]).toEqual([expect.stringMatching(/^The server does not answer/), []])
+      server.controls!.reset()
+    }
+    await wizard.publishNewTemplate(true)
+    expect(held()).toMatchObject(PUBLISHED)
   })
 
-  it('never publishes a form that lacks a column', async () => {
-    refuses = (path) => path === '/7/columns' && sent.length === 3
-    const { told, left } = await finish(true)
-    expect(told).toMatch(/^Saved as draft: 1 column/)
-    expect(left).toBe('/admin/aggregated-templates')
-    expect(sent).not.toContain('/7/publish')
+  it('never publishes a form that lacks a column, and names it', async () => {
+    const { wizard, told, left, held } = await begin()
+    server.controls!.disturb({ path: '/columns', status: 422 })
+    await wizard.publishNewTemplate(true)
+    const [draft] = held()
+    expect(draft).toMatchObject({ status: 'DRAFT', columns: { length: 4 } })
+    expect(told).toEqual([expect.stringMatching(/without 1 column: Missing: Total screened\./)])
+    expect(left).toEqual([`/admin/aggregated-templates?template=${draft!.id}`])
   })
 
   it('stays where it is when nothing was created', async () => {
-    refuses = () => true
-    const { wizard, left } = await finish(false)
-    expect(wizard.finishError).toBe('No.')
-    expect(left).toBeUndefined()
+    const { wizard, left, held } = await begin()
+    server.controls!.disturb({ path: '/aggregated-templates', method: 'POST', status: 422 })
+    await wizard.publishNewTemplate(false)
+    expect([wizard.finishError, left, held()]).toEqual(['Refused by a test', [], []])
+  })
+
+  it('stops when the administrator gives the template up meanwhile', async () => {
+    const { wizard, told, left } = await begin()
+    server.controls!.disturb({ path: '/columns', delayMs: 50 })
+    const finish = wizard.publishNewTemplate(true)
+    await vi.waitFor(() => expect(server.controls!.requests('/columns')).toHaveLength(1))
+    wizard.startAfresh()
+    await finish
+    expect([told, left, wizard.draft.id]).toEqual([[], [], null])
+    expect(server.controls!.requests('/publish')).toEqual([])
+  })
+
+  it('copies a drop-down with its choices', async () => {
+    const { wizard, held } = await begin('WHO')
+    await wizard.publishNewTemplate(false)
+    const network = held()[0]?.columns.find(({ column_key }) => column_key === 'network_quality')
+    expect(network?.select_options).toEqual(['Good', 'Comes and goes', 'None'])
   })
 })
