@@ -176,8 +176,8 @@ export async function captureScreening(officer: Officer, values: CaptureValues):
 export const VOID_REASON_MIN_LENGTH = 10
 
 /**
- * Closes what a screening was referred with. A referral that came from the server may name the screening
- * by its number there.
+ * Closes what a screening was referred with, unless somebody is examining the traveller: that case has to be
+ * finished. A referral that came from the server may name the screening by its number there.
  */
 export async function closeReferrals(
   transaction: WriteTransaction,
@@ -190,7 +190,7 @@ export async function closeReferrals(
     const keys = await transaction.keysByIndex(STORES.NOTIFICATIONS, 'primary_screening_id', name)
     for (const key of keys) {
       const referral = await transaction.get(STORES.NOTIFICATIONS, key)
-      if (!referral || referral.status === 'CLOSED') continue
+      if (referral?.status !== 'OPEN') continue
       transaction.put(STORES.NOTIFICATIONS, {
         ...referral,
         status: 'CLOSED',

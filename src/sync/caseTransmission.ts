@@ -11,7 +11,7 @@ import { buildCaseHeaderBody } from '@/records/caseHeaderBody'
 import { isFinished } from '@/records/caseOutcome'
 import { followEnding, isOwnEnding } from '@/records/followedCase'
 import { emitSyncEvent } from './events'
-import { noteOvertaken } from './overtakenCases'
+import { noteForOfficer, officerOf } from './caseNotices'
 import {
   answered,
   isUpToDate,
@@ -313,7 +313,7 @@ async function followServer(
   if (!isEnded && !saysClosed) return null
   if (isEnded && !isOwnEnding(sent, there)) {
     await followEnding(sent.client_uuid, there)
-    noteOvertaken(sent.client_uuid, sent.saved_by_user_id ?? sent.opened_by_user_id)
+    noteForOfficer({ kind: 'overtaken', caseUuid: sent.client_uuid, userId: officerOf(sent) })
     return { kind: 'followed', status, isOvertaken: true }
   }
   if (status === sent.case_status) return null

@@ -5,7 +5,6 @@ import { dbGetMany, inTransaction } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { casesOfReferral, namesOfReferral } from '@/records/casesOfReferral'
-import { isUpToDate } from '@/sync/recordState'
 import { serverNow } from '@/sync/serverTime'
 import { isFinished } from '@/records/caseOutcome'
 import { findReferrals, type ReferralSummary } from './storedReferrals'
@@ -29,10 +28,10 @@ export const closeReferral = (clientUuid: string, closed_at: string): Promise<vo
   })
 
 const isDone = (held: SecondaryCase | undefined): held is SecondaryCase =>
-  Boolean(held) && !held!.deleted_at && isFinished(held!) && isUpToDate(held!)
+  Boolean(held) && !held!.deleted_at && isFinished(held!)
 
 /**
- * Closes the referrals whose case is finished and has reached the server. All that wait are looked at once;
+ * Closes the referrals whose case is finished, sent or not. All that wait are looked at once;
  * after that only the cases that were written to since.
  */
 export function followFinishedCases() {

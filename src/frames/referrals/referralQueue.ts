@@ -7,14 +7,8 @@ import { followWrites } from '../register/followWrites'
 import { purgeForeignCountryRecords, purgeGhostDuplicates, purgeStaleAgainstServer, repair } from './cleanUps'
 import { followFinishedCases } from './finishedCases'
 import { inQueueOrder, toQueueRow, type QueueRow } from './queueRow'
-import {
-  advanceQueueCursor,
-  forgetQueueCursor,
-  isWhole,
-  pullPages,
-  usableCursor,
-  type Pull,
-} from './queuePull'
+import { takeOverQueueChanges } from './queueChanges'
+import { advanceQueueCursor, forgetQueueCursor, isWhole, pullPages, type Pull } from './queuePull'
 import { fetchQueuePage, writeToIdb, type ReferralItem } from './serverReferrals'
 import {
   countReferrals,
@@ -209,10 +203,9 @@ export function createReferralQueue(isOnline: () => boolean) {
     if (state.pulling || !isOnline()) return
     state.pulling = true
     try {
-      const pull = await pullPages(isOnline, usableCursor())
-      if (pull.answered) state.unheard = false
-      await takeOver(pull.items)
-      advanceQueueCursor(pull)
+      const { isAnswered, keys } = await takeOverQueueChanges(isOnline)
+      if (isAnswered) state.unheard = false
+      await mergePulledItems(keys)
       await finished.reconcileStaleNotifications()
       await refreshIdbStats()
       await loadDamaged()

@@ -5,11 +5,14 @@ import { requestJson } from '@/core/http'
 import { toRecordTime } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
 import { inTransaction, plainCopy, type WriteTransaction } from '@/db/operations'
-import type { ReferralNotification, ReferralPriority, ReferralStatus } from '@/db/recordTypes'
+import type { ReferralNotification, ReferralPriority, ReferralStatus, SecondaryCase } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { asServerCopy, serverIdOf } from '@/db/serverCopy'
+import { isFinished } from '@/records/caseOutcome'
+import { namesOfReferral } from '@/records/casesOfReferral'
 import { HIGH_FEVER_C } from '@/records/temperature'
+import { noteForOfficer, officerOf } from '@/sync/caseNotices'
 import { isUpToDate } from '@/sync/recordState'
 import { noteServerTime, parseServerTime, serverNow } from '@/sync/serverTime'
 import { restoreCasesOf } from './hiding'
@@ -196,9 +199,8 @@ export function mergedReferral(
     mayComeBack(stored)
   if (!hasNews) return null
   const changes = saidBy(item)
-  // What was done here and is not known there yet is not undone.
-  if (stored.sync_status !== 'SYNCED' && isLater(stored.status, item.notification_status ?? 'CLOSED'))
-    delete changes.status
+  // A referral never goes back: this device may have finished a case that the server has yet to receive.
+  if (isLater(stored.status, item.notification_status ?? 'CLOSED')) delete changes.status
   if (isOwn) changes.server_uuid = item.notification_uuid
   const isKnown =
     isUpToDate(stored) &&
@@ -231,6 +233,30 @@ async function ownReferralOf(
   }
   return undefined
 }
+
+const isVoidedThere = (item: ReferralItem): boolean =>
+  item.notification_status === 'CLOSED' && isFlagSet(item.is_voided_primary)
+
+/** The case that an officer of this phone has open on a referral. */
+async function openCaseOf(
+  transaction: WriteTransaction,
+  referral: ReferralNotification,
+): Promise<SecondaryCase | null> {
+  for (const name of namesOfReferral(referral))
+    for (const key of await transaction.keysByIndex(STORES.SECONDARY_SCREENINGS, 'notification_id', name)) {
+      const found = await transaction.get(STORES.SECONDARY_SCREENINGS, key)
+      if (found && !found.deleted_at && !isFinished(found)) return found
+    }
+  return null
+}
+
+/** The server closes the referral of a voided screening. Whoever examines the traveller has yet to finish. */
+const stillOpen = (item: ReferralItem): ReferralItem => ({
+  ...item,
+  notification_status: 'IN_PROGRESS',
+  notification_closed_at: null,
+  closed_at: null,
+})
 
 /** Tells the phone of a traveller who waits; a device without notices does without. */
 async function announce(item: ReferralItem): Promise<void> {
@@ -272,7 +298,9 @@ export async function writeToIdb(items: readonly ReferralItem[]): Promise<string
   const keys: string[] = []
   const arrived: ReferralItem[] = []
   const returned: ReferralNotification[] = []
-  await inTransaction([STORE], 'referrals aborted', async (transaction) => {
+  const voided: SecondaryCase[] = []
+  const stores = [STORE, STORES.SECONDARY_SCREENINGS]
+  await inTransaction(stores, 'referrals aborted', async (transaction) => {
     const keep = (next: ReferralNotification | null) => {
       if (!next) return
       transaction.put(STORE, plainCopy(next))
@@ -286,8 +314,11 @@ export async function writeToIdb(items: readonly ReferralItem[]): Promise<string
         const own = stored ? undefined : await ownReferralOf(transaction, item)
         const held = stored ?? own
         if (held?.deleted_reason === 'STALE') returned.push(held)
-        if (stored) keep(mergedReferral(stored, item))
-        else if (own) keep(adopted(own, item))
+        const examined = held && isVoidedThere(item) ? await openCaseOf(transaction, held) : null
+        if (examined && !held!.is_voided_primary) voided.push(examined)
+        const told = examined ? stillOpen(item) : item
+        if (stored) keep(mergedReferral(stored, told))
+        else if (own) keep(adopted(own, told))
         else {
           keep(mirrorRow({ ...item, notification_uuid }))
           if ((item.notification_status ?? 'OPEN') === 'OPEN') arrived.push(item)
@@ -299,5 +330,7 @@ export async function writeToIdb(items: readonly ReferralItem[]): Promise<string
   })
   for (const referral of returned) await restoreCasesOf(referral)
   for (const item of arrived) void announce(item)
+  for (const record of voided)
+    noteForOfficer({ kind: 'voided', caseUuid: record.client_uuid, userId: officerOf(record) })
   return keys
 }

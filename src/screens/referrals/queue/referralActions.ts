@@ -13,6 +13,7 @@ import { serverNow } from '@/sync/serverTime'
 import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
 import { isFinished } from '@/records/caseOutcome'
 import type { ToastColour } from '@/ui/toast'
+import { currentReferralNumber } from '@/frames/referrals/referralNumber'
 import { closeReferral, closingTimeOf } from '@/frames/referrals/finishedCases'
 import type { QueueRow } from '@/frames/referrals/queueRow'
 import type { ReferralQueue } from '@/frames/referrals/referralQueue'
@@ -157,13 +158,19 @@ export function createReferralActions(queue: ReferralQueue, { isOnline, tell, op
       )
       return
     }
-    const id = Number(row.notification_id)
-    if (!Number.isInteger(id) || id <= 0) {
-      taken.leaveOut()
-      tell(t('Referral not yet synced — no server record to cancel.'), 'warning')
+    cancelling.value = uuid
+    const id = await currentReferralNumber(uuid).catch(() => undefined)
+    if (!id) {
+      cancelling.value = null
+      if (id === null) {
+        taken.leaveOut()
+        tell(t('Referral not yet synced — no server record to cancel.'), 'warning')
+      } else {
+        taken.putBack()
+        tell(t('Network error — referral not cancelled.'), 'danger')
+      }
       return
     }
-    cancelling.value = uuid
     const answer = await requestJson(`/referral-queue/${id}/cancel`, {
       method: 'PATCH',
       body: {

@@ -4,13 +4,14 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
 import { openCase, updateCase } from '@server/domain/cases'
-import { storeScreening, voidScreening } from '@server/domain/screenings'
+import { referralsOf, screeningsOf, storeScreening, voidScreening } from '@server/domain/screenings'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbAtomicWrite, dbDelete, dbGet, dbGetAll, dbPut, dbPutBatch } from '@/db/operations'
 import type { CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { buildScreening, captureScreening } from '@/records/primaryScreening'
+import { caseNoticesFor } from '@/sync/caseNotices'
 import { flushAll, getPendingCounts } from '@/sync/engine'
 import type { QueueRow } from '@/frames/referrals/queueRow'
 import { createReferralActions } from './referralActions'
@@ -368,15 +369,17 @@ describe('opening and cancelling', () => {
     expect([opened, told]).toEqual([[], [expect.stringMatching(/^This case was already dispositioned/)]])
   })
 
-  it('closes the referral of a case that was finished here, at the tap or when the case has been sent', async () => {
+  it('closes the referral of a case that was finished here, also before the case has been sent', async () => {
     const { queue, opened, told, openReferralCase } = await withReferral()
     const row = queue.row('Ada Merrow')
     const held = ownCase(row.notification_uuid, { case_status: 'DISPOSITIONED', sync_status: 'UNSYNCED' })
     await dbPut('secondary_screenings', held)
     await queue.refreshShown()
-    expect(await stored(row)).toMatchObject({ status: 'OPEN' })
-    await dbPut('secondary_screenings', { ...held, sync_status: 'SYNCED' })
-    await queue.refreshShown()
+    expect(await stored(row)).toMatchObject({ status: 'CLOSED' })
+    // The server has not heard of the end: its word calls no traveller back.
+    letMinutesPass(1)
+    caseElsewhere(Number(row.notification_id), 'IN_PROGRESS')
+    await queue.pullNow()
     expect(await stored(row)).toMatchObject({ status: 'CLOSED' })
     await openReferralCase(row)
     expect([opened, told]).toEqual([[], ['This case is already dispositioned. Referral closed.']])
@@ -397,6 +400,33 @@ describe('opening and cancelling', () => {
     await done
     expect([told, queue.names()]).toEqual([[message], isBack ? ['Ada Merrow'] : []])
     expect((await stored(row))!.status).toBe(isBack ? 'OPEN' : 'CLOSED')
+  })
+
+  it('cancels no stranger whose referral has taken the number on a restored server', async () => {
+    const { queue, made, told, cancelReferral } = await withReferral()
+    const referrals = referralsOf(server.database)
+    server.database.write(referrals.change({ ...made, client_uuid: 'stranger' }))
+    await cancelReferral(queue.row('Ada Merrow'))
+    expect(referrals.get(made.id)).toMatchObject({ client_uuid: 'stranger', status: 'OPEN' })
+    expect(told).toEqual(['Referral not yet synced — no server record to cancel.'])
+  })
+
+  it('lets an officer finish the case of a traveller whose screening is voided meanwhile, and tells of it', async () => {
+    const { queue, made, opened, openReferralCase } = await withReferral()
+    const held = ownCase(made.client_uuid, { opened_by_user_id: officer.id })
+    await dbPut('secondary_screenings', held)
+    letMinutesPass(1)
+    voidScreening(server.database, screeningsOf(server.database).get(made.screening_id)!, 'Entered twice')
+    await queue.pullNow()
+    await queue.pullNow()
+    const row = queue.row('Ada Merrow')
+    expect(row).toMatchObject({ notification_status: 'IN_PROGRESS', is_voided_primary: true })
+    expect(caseNoticesFor(officer.id)).toMatchObject([{ kind: 'voided', caseUuid: held.client_uuid }])
+    await openReferralCase(row)
+    expect(opened).toHaveLength(1)
+    await dbPut('secondary_screenings', { ...held, case_status: 'DISPOSITIONED', record_version: 2 })
+    await queue.pullNow()
+    expect(queue.row('Ada Merrow').notification_status).toBe('CLOSED')
   })
 
   it('only hides a referral that is cancelled offline', async () => {

@@ -12,7 +12,7 @@ import type { CaseForm } from './createCaseForm'
 
 const load = async () => ({
   ...(await import('@/sync/engine')),
-  ...(await import('@/sync/overtakenCases')),
+  ...(await import('@/sync/caseNotices')),
   ...(await import('@/db/operations')),
   ...(await import('./createCaseForm')),
 })
@@ -113,12 +113,12 @@ it.each(['at once', 'without a network, and later'])(
     const there = casesOf(server.database).where('client_uuid', grave.state.caseUuid!)
     expect(there).toMatchObject([{ final_disposition: 'ISOLATED_ADMITTED', risk_level: 'CRITICAL' }])
     expect(alertsOf(server.database).where('case_id', there[0]!.id)).toHaveLength(1)
-    await second(async ({ dbGet, getPendingCounts, overtakenCasesOf }) => {
+    await second(async ({ dbGet, getPendingCounts, caseNoticesFor }) => {
       const held = await dbGet('secondary_screenings', light.state.caseUuid!)
       expect(held).toMatchObject({ final_disposition: 'ISOLATED_ADMITTED', risk_level: 'CRITICAL' })
       expect((await getPendingCounts()).every(({ pending }) => pending === 0)).toBe(true)
       const colleague = findAccount(server.database, 'poe_admin')!
-      expect(overtakenCasesOf(colleague.id)).toMatchObject([{ caseUuid: held!.client_uuid }])
+      expect(caseNoticesFor(colleague.id)).toMatchObject([{ kind: 'overtaken', caseUuid: held!.client_uuid }])
     })
   },
 )
@@ -130,9 +130,9 @@ it("tells this phone's own ending, whose answer was lost, from a colleague's", a
   server.controls!.disturb({ path: '/sync', method: 'POST', drop: 'after' })
   await finish(phone, form, 'ISOLATED_ADMITTED')
   letMinutesPass(5)
-  await phone(async ({ flushAll, dbGet, overtakenCasesOf }) => {
+  await phone(async ({ flushAll, dbGet, caseNoticesFor }) => {
     await flushAll()
     expect(await dbGet('secondary_screenings', form.state.caseUuid!)).toMatchObject({ sync_status: 'SYNCED' })
-    expect(overtakenCasesOf(findAccount(server.database, 'poe_secondary')!.id)).toEqual([])
+    expect(caseNoticesFor(findAccount(server.database, 'poe_secondary')!.id)).toEqual([])
   })
 })

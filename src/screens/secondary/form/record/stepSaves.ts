@@ -3,7 +3,7 @@ import { makeRecordEnvelope } from '@/db/envelope'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { isFinished } from '@/records/caseOutcome'
 import { openCaseOn, saveCase, type CaseSave, type SavedCase } from '@/records/caseSave'
-import { noteOvertaken } from '@/sync/overtakenCases'
+import { noteForOfficer } from '@/sync/caseNotices'
 import type { CaseFormHost } from '../caseFormHost'
 import type { CaseFormState, StepNumber } from '../caseFormState'
 import { defaultDestinationDistrict } from '../profile/destination'
@@ -102,7 +102,11 @@ export function createStepSaves(
     if (!saved.isSaved) {
       // Nothing was written over it. A second tap on this form's own ending is nobody's loss.
       if (isFinished(held)) return null
-      noteOvertaken(held.client_uuid, activeOfficer()?.id ?? null)
+      noteForOfficer({
+        kind: 'overtaken',
+        caseUuid: held.client_uuid,
+        userId: activeOfficer()?.id ?? null,
+      })
       await showFinished()
       return null
     }

@@ -1,0 +1,67 @@
+import { watch } from 'vue'
+import type { Router } from 'vue-router'
+import { onPageEvent } from '@/core/pageEvents'
+import { dbGet } from '@/db/operations'
+import type { SecondaryCase } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
+import { t, tWith } from '@/i18n/displayLanguage'
+import { FINAL_DISPOSITIONS } from '@/records/caseOutcome'
+import { caseNoticesFor, forgetNotice, type CaseNotice } from '@/sync/caseNotices'
+import { confirmDialog, noticeDialog } from '@/ui/dialogs'
+import { signedInUser } from './signedInUser'
+
+const nameOf = (record: SecondaryCase | null) => record?.traveler_full_name || t('Traveler')
+
+function outcomeOf(record: SecondaryCase | null): string {
+  const disposition = FINAL_DISPOSITIONS.find(({ value }) => value === record?.final_disposition)?.label
+  return [nameOf(record), disposition && t(disposition), record?.risk_level].filter(Boolean).join(' · ')
+}
+
+/** Tells of one notice; gives the page to go to, when the officer wants to see the case. */
+async function tellOf({ kind, caseUuid }: CaseNotice) {
+  const record = await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null)
+  if (kind === 'voided') {
+    const message = tWith(
+      'The first screening of {name} was voided while you examine the traveller. The case stays open: finish it.',
+      { name: nameOf(record) },
+    )
+    await noticeDialog(t('Screening voided'), message)
+    return null
+  }
+  const isToBeSeen = await confirmDialog({
+    title: t('This case had already been finished'),
+    message: tWith('What holds: {outcome}. What you entered afterwards was not taken over.', {
+      outcome: outcomeOf(record),
+    }),
+    confirm: t('See the case'),
+    cancel: t('OK'),
+  })
+  return isToBeSeen ? { path: '/secondary-screening/records', query: { open: caseUuid } } : null
+}
+
+/** Tells an officer what others did to a case that he worked on: at once, or when he is back at this phone. */
+export function followCaseNotices(router: Router): void {
+  let telling = false
+
+  async function tell(): Promise<void> {
+    if (telling) return
+    telling = true
+    try {
+      for (;;) {
+        const userId = signedInUser.value?.id
+        const [next] = caseNoticesFor(userId)
+        if (!next) return
+        const page = await tellOf(next)
+        // It stays for its officer when the phone went to somebody else meanwhile.
+        if (signedInUser.value?.id !== userId) return
+        forgetNotice(next)
+        if (page) await router.push(page)
+      }
+    } finally {
+      telling = false
+    }
+  }
+
+  onPageEvent('case-notice', () => void tell())
+  watch(signedInUser, () => void tell(), { immediate: true })
+}

@@ -1,0 +1,43 @@
+import { emitPageEvent } from '@/core/pageEvents'
+import { readJson, writeJson } from '@/core/storage'
+import type { SecondaryCase } from '@/db/recordTypes'
+
+/* What others did to a case while an officer of this phone worked on it, until that officer has heard of it. */
+
+const STORAGE_KEY = 'CASE_NOTICES_V1'
+const MOST_KEPT = 50
+
+export interface CaseNotice {
+  /** "overtaken": somebody else had finished it first. "voided": the traveller's screening was. */
+  kind: 'overtaken' | 'voided'
+  caseUuid: string
+  userId: number | null
+}
+
+const isSame = (one: CaseNotice) => (other: CaseNotice) =>
+  one.kind === other.kind && one.caseUuid === other.caseUuid
+
+const readAll = (): CaseNotice[] => {
+  const stored = readJson(STORAGE_KEY)
+  return Array.isArray(stored) ? stored : []
+}
+
+/** Who worked on a case last on this phone. */
+export const officerOf = (record: SecondaryCase): number | null =>
+  record.saved_by_user_id ?? record.opened_by_user_id
+
+export function noteForOfficer(notice: CaseNotice): void {
+  const others = readAll().filter((each) => !isSame(notice)(each))
+  writeJson(STORAGE_KEY, [...others, notice].slice(-MOST_KEPT))
+  emitPageEvent('case-notice')
+}
+
+export const caseNoticesFor = (userId: number | null | undefined): CaseNotice[] =>
+  userId ? readAll().filter((each) => each.userId === userId) : []
+
+export function forgetNotice(notice: CaseNotice): void {
+  writeJson(
+    STORAGE_KEY,
+    readAll().filter((each) => !isSame(notice)(each)),
+  )
+}
