@@ -53,8 +53,12 @@ async function storeAssets() {
   await cache.put(ASSET_LIST, listed)
 }
 
+/** A notice of maintenance is a page too, but only the application's own links to its manifest. */
+const isApplication = async (page) => (await page.clone().text()).includes('manifest.webmanifest')
+
 /** The page before stays until the files of the new one are here: it can still start. */
 async function storeShell(page) {
+  if (!(await isApplication(page))) return
   await storeAssets()
   await (await caches.open(CACHE)).put(SHELL, page)
 }
@@ -71,7 +75,8 @@ async function openPage(event) {
     const answer = await fetch(event.request)
     // A file opened in the tab is a navigation too; only the page itself may become the shell.
     if (isOwn(answer) && isPage(answer)) event.waitUntil(storeShell(answer.clone()).catch(() => {}))
-    return answer
+    // The application works without its server, also while that has trouble.
+    return answer.status >= 500 ? ((await caches.match(SHELL)) ?? answer) : answer
   } catch (failure) {
     const stored = (await caches.match(SHELL)) ?? (await caches.match(event.request))
     if (stored) return stored

@@ -7,6 +7,9 @@ const script = readFileSync('public/service-worker.js', 'utf8')
 
 /** What the site serves now; a path that is missing cannot be reached. */
 let site: Record<string, string>
+let status = 200
+/** The application's page in one of its versions. */
+const page = (version: string) => `<link rel="manifest" href="/manifest.webmanifest">${version}`
 let worker: (type: string, event?: object) => Promise<Response | undefined>
 
 const addressOf = (request: Request | string) =>
@@ -17,7 +20,7 @@ const reach = vi.fn(async (request: Request | string) => {
   const text = site[address.slice(ORIGIN.length)]
   if (text === undefined) throw new TypeError('Failed to fetch')
   const type = text.startsWith('<') ? 'text/html' : 'text/javascript'
-  return Object.defineProperty(new Response(text, { headers: { 'Content-Type': type } }), 'url', {
+  return Object.defineProperty(new Response(text, { status, headers: { 'Content-Type': type } }), 'url', {
     value: address,
   })
 })
@@ -64,7 +67,13 @@ const open = async (path: string) => {
 beforeEach(() => {
   reach.mockClear()
   startWorker()
-  site = { '/': '<one>', '/home': '<one>', '/asset-list.json': '["/assets/one.js"]', '/assets/one.js': '1' }
+  status = 200
+  site = {
+    '/': page('one'),
+    '/home': page('one'),
+    '/asset-list.json': '["/assets/one.js"]',
+    '/assets/one.js': '1',
+  }
 })
 
 it('starts without a network after one visit', async () => {
@@ -72,7 +81,17 @@ it('starts without a network after one visit', async () => {
   expect(reach).not.toHaveBeenCalled()
   await worker('message')
   site = {}
-  expect(await open('/home')).toBe('<one>')
+  expect(await open('/home')).toBe(page('one'))
+})
+
+it('is neither replaced nor kept away by a server in maintenance', async () => {
+  await worker('message')
+  site['/home'] = '<h1>Back at noon</h1>'
+  expect(await open('/home')).toBe('<h1>Back at noon</h1>')
+  status = 503
+  expect(await open('/home')).toBe(page('one'))
+  site = {}
+  expect(await open('/home')).toBe(page('one'))
 })
 
 const load = async (path: string) => {
@@ -82,7 +101,7 @@ const load = async (path: string) => {
 
 it('keeps a script when the server answers its address with the page', async () => {
   await worker('message')
-  site['/assets/one.js'] = '<one>'
+  site['/assets/one.js'] = page('one')
   await load('/assets/one.js')
   expect(await load('/assets/one.js')).toBe('1')
   startWorker()
@@ -108,8 +127,8 @@ it('keeps the fallback bundle where the page runs it', async () => {
 
 it('starts the version before when the files of a new one did not arrive', async () => {
   await worker('message')
-  site = { '/home': '<two>', '/asset-list.json': '["/assets/two.js"]' }
-  expect(await open('/home')).toBe('<two>')
+  site = { '/home': page('two'), '/asset-list.json': '["/assets/two.js"]' }
+  expect(await open('/home')).toBe(page('two'))
   site = {}
-  expect(await open('/home')).toBe('<one>')
+  expect(await open('/home')).toBe(page('one'))
 })

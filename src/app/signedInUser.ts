@@ -35,11 +35,8 @@ globalThis.addEventListener?.('pageshow', ({ persisted }) => {
   location.reload()
 })
 
-const LONG_ENOUGH_MS = 10_000
-
 // The browser's process that held the database held the session too: it is put back for the page to come.
 onPageEvent('database-lost', () => {
   if (user.value) storeSession(user.value)
-  // A page that loses its database at once would do so again and again.
-  if (performance.now() > LONG_ENOUGH_MS) location.reload()
+  location.reload()
 })

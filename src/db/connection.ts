@@ -128,10 +128,15 @@ export function getCentralDb(): Promise<IDBPDatabase> {
   return globalThis.__POE_CENTRAL_DB__
 }
 
+/** The page answers a lost database with a reload; one that loses it at once must not do so again and again. */
+const SETTLED_MS = 10_000
+
 /** An iPhone may end the storage of a page in the background, and then only a new page can open it again. */
 const reopen = (): Promise<IDBPDatabase> =>
   getCentralDb().catch((error: unknown) => {
-    emitPageEvent('database-lost')
+    const tooSoon = SETTLED_MS - performance.now()
+    if (tooSoon > 0) setTimeout(() => reopen().catch(() => {}), tooSoon)
+    else emitPageEvent('database-lost')
     throw error
   })
 

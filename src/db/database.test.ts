@@ -82,6 +82,24 @@ describe('opening', () => {
     expect(await dbCount(STORES.PRIMARY_SCREENINGS)).toBe(2)
   })
 
+  it('tells of a lost database that only a new page can open, but not before this one has stood a while', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+    const lost = vi.fn()
+    const stop = onPageEvent('database-lost', lost)
+    ;(await getCentralDb()).close()
+    const opening = vi.spyOn(indexedDB, 'open').mockImplementation(() => {
+      throw new DOMException('Connection to Indexed Database server lost', 'UnknownError')
+    })
+    await expect(dbCount(STORES.ALERTS)).rejects.toThrow('lost')
+    await vi.advanceTimersByTimeAsync(9000)
+    expect(lost).not.toHaveBeenCalled()
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(lost).toHaveBeenCalledOnce()
+    opening.mockRestore()
+    vi.useRealTimers()
+    stop()
+  })
+
   it('ends when the browser never answers', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     const trouble: unknown[] = []
