@@ -158,9 +158,8 @@ try {
   await slowed(page)
   await measureReads(page)
   await measureStarts(page)
-  await measureCleared(page, 'screenings', '/primary-screening/records', 'traveller 499')
-  await measureCleared(page, 'cases', '/secondary-screening/records', 'traveller 499')
-  await measureCleared(page, 'alerts', '/alerts', 'nothing')
+  await measureCleared(page, 'screenings', '/primary-screening/records', 'traveller 9999')
+  await measureCleared(page, 'cases', '/secondary-screening/records', 'traveller 9999')
 } finally {
   await browser.close()
   await server.close()

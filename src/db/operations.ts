@@ -139,14 +139,15 @@ export async function dbGetAfter<S extends StoreName>(
   }
 }
 
-/** All records whose indexed field equals the value, or lies in the key range. */
+/** The records whose indexed field equals the value, or lies in the key range: all, or the first ones. */
 export async function dbGetByIndex<S extends StoreName>(
   store: S,
   index: StoreIndex<S>,
   value: IDBValidKey | IDBKeyRange,
+  limit?: number,
 ): Promise<StoreRecord<S>[]> {
   const range = rangeOf(value)
-  return (await readable(store)).index(index).getAll(range) as Promise<StoreRecord<S>[]>
+  return (await readable(store)).index(index).getAll(range, limit) as Promise<StoreRecord<S>[]>
 }
 
 /** The keys alone, in ascending order: cheap however large the records are. */

@@ -59,4 +59,40 @@ export const reports: Phrases = {
   'Records included': { fr: 'Enregistrements inclus', pt: 'Registos incluídos', zh: '包含的记录' },
   'Key indicators': { fr: 'Indicateurs clés', pt: 'Indicadores-chave', zh: '关键指标' },
   'Travel direction': { fr: 'Sens du voyage', pt: 'Sentido da viagem', zh: '旅行方向' },
+  'Records from the server': { fr: 'Données du serveur', pt: 'Registos do servidor', zh: '服务器上的记录' },
+  'From {day} on so far; older records are being read.': {
+    fr: 'Depuis le {day} pour l’instant ; les données plus anciennes sont en cours de lecture.',
+    pt: 'Desde {day} até agora; os registos mais antigos estão a ser lidos.',
+    zh: '目前自 {day} 起；正在读取更早的记录。',
+  },
+  'Not complete yet: the server is being asked for its records.': {
+    fr: 'Pas encore complet : les données sont demandées au serveur.',
+    pt: 'Ainda incompleto: os registos estão a ser pedidos ao servidor.',
+    zh: '尚不完整：正在向服务器请求记录。',
+  },
+  'Not complete yet: {done} of {of} records have come from the server.': {
+    fr: 'Pas encore complet : {done} données sur {of} sont arrivées du serveur.',
+    pt: 'Ainda incompleto: chegaram do servidor {done} de {of} registos.',
+    zh: '尚不完整：已从服务器获取 {of} 条记录中的 {done} 条。',
+  },
+  'Not complete: the server has given {done} of {of} records.': {
+    fr: 'Incomplet : le serveur a fourni {done} données sur {of}.',
+    pt: 'Incompleto: o servidor deu {done} de {of} registos.',
+    zh: '不完整：服务器已提供 {of} 条记录中的 {done} 条。',
+  },
+  'Not complete: records from other devices may be missing, the server did not answer.': {
+    fr: 'Incomplet : des données d’autres appareils peuvent manquer, le serveur n’a pas répondu.',
+    pt: 'Incompleto: podem faltar registos de outros aparelhos, o servidor não respondeu.',
+    zh: '不完整：可能缺少其他设备的记录，服务器没有响应。',
+  },
+  'Records from other devices as of {time}.': {
+    fr: 'Données des autres appareils au {time}.',
+    pt: 'Registos de outros aparelhos até {time}.',
+    zh: '其他设备的记录截至 {time}。',
+  },
+  'Before {day} only records on this device are counted.': {
+    fr: 'Avant le {day}, seules les données de cet appareil sont comptées.',
+    pt: 'Antes de {day} só contam os registos deste aparelho.',
+    zh: '{day} 之前只统计此设备上的记录。',
+  },
 }

@@ -3,6 +3,7 @@ import { formatRecordTime } from '@/core/recordTime'
 import { poeDisplayName } from '@/services/poe/poeNames'
 import { periodLabel } from '@/ui/report/periods'
 import type { ReportHead } from '@/ui/report/reportDocument'
+import type { Remark } from './data/missing'
 import { isNationalUser, reportScope } from './data/scope'
 
 interface Printed {
@@ -48,6 +49,18 @@ export function reportHead({
     ],
   }
 }
+
+/** What the filters of a report choose from. */
+export interface Loaded {
+  /** How many records the period has. */
+  count: number
+  /** What is missing from it. */
+  remarks: readonly Remark[]
+}
+
+/** A remark as the paper has it. */
+export const remarkText = ([phrase, values]: Remark): string =>
+  phrase.replace(/\{(\w+)\}/g, (_place, name: string) => values[name] ?? '')
 
 /** "primary-screening-report-Halden_Airport-2026-01-31-08-05-59.pdf", in UTC. */
 export function reportFileName(

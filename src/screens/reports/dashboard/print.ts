@@ -2,7 +2,8 @@ import { printedChart, type ChartSurface } from '@/ui/chart/charts'
 import { createReport } from '@/ui/report/reportDocument'
 import type { CaseFigures } from '../figures/caseFigures'
 import type { ScreeningFigures } from '../figures/screeningFigures'
-import { reportFileName, reportHead } from '../reportHead'
+import type { Remark } from '../data/missing'
+import { remarkText, reportFileName, reportHead } from '../reportHead'
 import { riskRows } from './riskRows'
 
 export interface DashboardFigures {
@@ -14,6 +15,7 @@ export interface DashboardFigures {
 export async function printDashboard(
   { screenings, cases }: DashboardFigures,
   filters: { period: string; poe: string },
+  remarks: readonly Remark[],
   drawDays: (surface: ChartSurface) => void,
 ): Promise<void> {
   const { total, symptomatic, rate, referred, febrile } = screenings
@@ -26,6 +28,7 @@ export async function printDashboard(
     filters: [],
   })
   const report = await createReport(head)
+  for (const remark of remarks) report.note(remarkText(remark))
   report.section('Overview')
   report.kpiGrid([
     { label: 'Travellers screened', value: total },

@@ -1,8 +1,9 @@
 import { toRecordTime } from '@/core/recordTime'
 
-const DAY_MS = 86_400_000
+export const DAY_MS = 86_400_000
 const DAYS: Readonly<Record<string, number>> = { '7d': 7, '30d': 30, '90d': 90 }
-const LONGEST_PULL_DAYS = 90
+/** However long the period is, the server is asked for no more: a country's years would fill the device. */
+const LONGEST_FETCH_DAYS = 90
 
 /** Start of the period in ms, 0 without one. "Today" is the UTC day, as in the records. */
 export function periodStart(period: string, now = Date.now()): number {
@@ -14,8 +15,18 @@ export function periodStart(period: string, now = Date.now()): number {
 export const utcDay = (ms: number): string => toRecordTime(new Date(ms)).slice(0, 10)
 
 /** From which day on the server is asked. */
-export const pullFrom = (period: string, now = Date.now()): string =>
-  utcDay(periodStart(period, now) || now - LONGEST_PULL_DAYS * DAY_MS)
+export const fetchedFrom = (period: string, now = Date.now()): string =>
+  utcDay(periodStart(period, now) || now - LONGEST_FETCH_DAYS * DAY_MS)
+
+/**
+ * The days up to which the device is read, one after another. A long period is shown as it grows; the longest
+ * ends with "", before all days.
+ */
+export function readingSteps(period: string, now = Date.now()): string[] {
+  const start = periodStart(period, now)
+  const steps = [30, 90, 180, 365].map((days) => now - days * DAY_MS).filter((time) => time > start)
+  return [...steps.map(utcDay), start ? utcDay(start) : '']
+}
 
 /** The UTC days up to today, the oldest first. */
 export const lastDays = (count: number, now = Date.now()): string[] =>

@@ -1,77 +1,104 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createApp, shallowRef, type App } from 'vue'
+import { createApp, nextTick, ref, shallowRef, type App } from 'vue'
+import { toRecordTime } from '@/core/recordTime'
 import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
 import type { PrimaryScreening, SecondaryCase } from '@/db/recordTypes'
-import { isUpToDate } from '@/sync/recordState'
+import { hasUnsentWork } from '@/db/serverCopy'
+import { remarkText } from '../reportHead'
+import { DAY_MS } from './period'
+import type { CaseRow } from './rows'
 import { CASES, SCREENINGS } from './sources'
-import { scopedList, useReportData, type ReportData, type ReportList } from './useReportData'
+import { findSuspects } from './suspects'
+import { scopedList, useReportData, type ReportList, type ReportSource } from './useReportData'
 
 vi.mock('@ionic/vue', () => ({ onIonViewDidEnter: () => {}, onIonViewWillLeave: () => {} }))
 
 const HERE = 'QL-A'
 let app: App | undefined
+/** Each test is another officer: what a device knows of the server's records belongs to one. */
+let officer = 100
 
 const signIn = (user: object) =>
   sessionStorage.setItem(
     'AUTH_DATA',
-    JSON.stringify({ id: 7, role_key: 'POE_ADMIN', poe_code: HERE, ...user }),
+    JSON.stringify({ id: officer, role_key: 'POE_ADMIN', poe_code: HERE, ...user }),
   )
+const daysAgo = (days: number) => toRecordTime(new Date(Date.now() - days * DAY_MS))
 const held = (client_uuid: string, fields: Partial<PrimaryScreening> = {}) =>
   dbPut('primary_screenings', {
     client_uuid,
     poe_code: HERE,
-    captured_at: '2026-03-14 10:00:00',
+    captured_at: daysAgo(1),
     symptoms_present: 0,
     sync_status: 'UNSYNCED',
     ...fields,
   } as PrimaryScreening)
+const items = (count: number, fields: object = {}) =>
+  Array.from({ length: count }, (_, at) => ({
+    client_uuid: `s${at}`,
+    id: 1 + at,
+    poe_code: HERE,
+    record_version: 3,
+    captured_at: daysAgo(2),
+    ...fields,
+  }))
 
-/** The server's register: a page holds 200, and whatever is not a list is its status. */
-function serverLists(pages: (object[] | number)[]) {
-  const asked: URL[] = []
+/** The server's register: 200 to a page. `status` may refuse a page. */
+function serverLists(
+  records: () => (Record<string, unknown> & { changed_at?: string })[],
+  status: (page: number) => number = () => 200,
+) {
+  const asked: Record<string, string>[] = []
   vi.stubGlobal('fetch', async (address: string) => {
-    asked.push(new URL(address))
-    const page = pages[Number(asked.at(-1)!.searchParams.get('page')) - 1] ?? []
-    return typeof page === 'number'
-      ? Response.json({ success: false }, { status: page })
-      : Response.json({ success: true, data: { items: page } })
+    const query = Object.fromEntries(new URL(address).searchParams)
+    asked.push(query)
+    const page = Number(query.page)
+    if (status(page) !== 200) return Response.json({ success: false }, { status: status(page) })
+    const found = records().filter(
+      ({ captured_at, opened_at, changed_at = '' }) =>
+        (!query.date_from || String(captured_at ?? opened_at) >= query.date_from) &&
+        (!query.date_to || String(captured_at ?? opened_at).slice(0, 10) <= query.date_to) &&
+        (!query.updated_after || changed_at >= query.updated_after),
+    )
+    const data = {
+      items: found.slice((page - 1) * 200, page * 200),
+      total: found.length,
+      pages: Math.max(1, Math.ceil(found.length / 200)),
+    }
+    return Response.json({ success: true, data })
   })
   return asked
 }
-const items = (count: number, from = 0) =>
-  Array.from({ length: count }, (_, at) => ({
-    client_uuid: `s${from + at}`,
-    id: 1 + from + at,
-    poe_code: HERE,
-    record_version: 3,
-    captured_at: '2026-03-13T10:00:00Z',
-  }))
 
-function openScreen(list: ReportList): ReportData {
-  let report!: ReportData
+/** A report's screen, once its first load is through. */
+async function openScreen<Row extends { uuid: string; poe: string }>(source: ReportSource<Row>) {
+  const list = scopedList(source)
+  const period = ref('30d')
+  let report!: ReturnType<typeof useReportData>
   app = createApp({
     setup() {
-      report = useReportData([list], { logName: '[T]', period: () => '30d', lateText: 'late' })
+      report = useReportData([list], { logName: '[T]', period: () => period.value })
       return () => null
     },
   })
   app.mount(document.createElement('div'))
-  return report
-}
-
-/** The keys that a report's screen shows once its first load is through. */
-async function shownKeys(): Promise<string[]> {
-  const list = scopedList(SCREENINGS)
-  const { loading } = openScreen(list)
-  await vi.waitFor(() => expect(loading.value).toBe(false), 5000)
-  return list.rows.value.map(({ uuid }) => uuid).sort()
+  await vi.waitFor(() => expect(report.loading.value).toBe(false), 10_000)
+  const remarks = () => report.missing.value.remarks.map(remarkText)
+  return {
+    report,
+    period,
+    remarks,
+    rows: list.rows,
+    shown: () => list.rows.value.map(({ uuid }) => uuid).sort(),
+  }
 }
 
 beforeEach(async () => {
   vi.stubGlobal('SERVER_URL', 'https://server.example/api')
   for (const store of ['primary_screenings', 'secondary_screenings'] as const)
     for (const { client_uuid } of await dbGetAll(store)) await dbDelete(store, client_uuid)
+  officer += 1
   signIn({})
 })
 afterEach(() => {
@@ -80,54 +107,113 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it("adds the server's records and keeps them for days without a network", async () => {
+it('fetches the whole period, however much it is, and keeps it for days without a network', async () => {
   await held('own')
-  const asked = serverLists([items(200), items(50, 200)])
-  expect(await shownKeys()).toHaveLength(251)
-  expect(asked.map(({ searchParams }) => searchParams.get('page'))).toEqual(['1', '2'])
-  expect(asked[0]!.searchParams.get('date_from')).toMatch(/^\d{4}-\d\d-\d\d$/)
+  const asked = serverLists(() => items(1500))
+  const screen = await openScreen(SCREENINGS)
+  expect(screen.shown()).toHaveLength(1501)
+  expect(screen.remarks()).toEqual([])
+  expect(asked.map(({ page }) => page)).toEqual(['1', '2', '3', '4', '5', '6', '7', '8'])
   app!.unmount()
 
   vi.stubGlobal('fetch', async () => Promise.reject(new TypeError('no network')))
-  expect(await shownKeys()).toHaveLength(251)
+  const offline = await openScreen(SCREENINGS)
+  expect(offline.shown()).toHaveLength(1501)
+  expect(offline.remarks()).toEqual([expect.stringMatching(/^Records from other devices as of /)])
 })
 
-it('keeps the pages that came before one that fails', async () => {
-  serverLists([items(200), 500])
-  expect(await shownKeys()).toHaveLength(200)
+it('says what is missing when the server gives up, and goes on from there', async () => {
+  let isDown = true
+  const asked = serverLists(
+    () => items(700),
+    (page) => (isDown && page === 3 ? 500 : 200),
+  )
+  const { report, remarks, shown } = await openScreen(SCREENINGS)
+  expect(shown()).toHaveLength(400)
+  expect(remarks()).toEqual(['Not complete: the server has given 400 of 700 records.'])
+
+  isDown = false
+  asked.length = 0
+  await report.loadReport()
+  expect(asked.map(({ page }) => page)).toEqual(['3', '4'])
+  expect(shown()).toHaveLength(700)
+  expect(remarks()).toEqual([])
 })
 
-it('stores a copy that is never sent back, and leaves what the device holds alone', async () => {
-  await held('s0', { symptoms_present: 1 })
-  const [known, unknown] = items(2)
-  serverLists([
-    [
-      { ...known, symptoms_present: false },
-      { ...unknown, symptoms_present: '0', referral_created: true },
-      { id: 9 },
-    ],
-  ])
-  expect(await shownKeys()).toEqual(['s0', 's1'])
-  expect(await dbGet('primary_screenings', 's0')).toMatchObject({
-    symptoms_present: 1,
+it('reads and fetches a longer period when it is chosen, and the paper waits for it', async () => {
+  await held('old', { captured_at: daysAgo(60) })
+  const asked = serverLists(() => [...items(1), ...items(1, { client_uuid: 'o1', captured_at: daysAgo(50) })])
+  const { report, period, shown } = await openScreen(SCREENINGS)
+  expect(shown()).not.toContain('o1')
+  period.value = '90d'
+  await nextTick()
+  expect(await report.whenWhole()).toBe(true)
+  expect(shown()).toEqual(['o1', 'old', 's0'])
+  expect(asked.at(-1)).toMatchObject({
+    date_from: daysAgo(90).slice(0, 10),
+    date_to: daysAgo(30).slice(0, 10),
+  })
+})
+
+it('follows a case that another device closes; its own unsent work stays', async () => {
+  const opened_at = daysAgo(3)
+  const record = { poe_code: HERE, opened_at, case_status: 'OPEN', record_version: 1 }
+  await dbPut('secondary_screenings', {
+    ...record,
+    client_uuid: 'own',
     sync_status: 'UNSYNCED',
+  } as SecondaryCase)
+  const there = {
+    ...record,
+    client_uuid: 'c1',
+    id: 4,
+    risk_level: null as string | null,
+    changed_at: opened_at,
+  }
+  serverLists(() => [there, { ...there, client_uuid: 'own', id: 5, case_status: 'CLOSED' }])
+  const { report, rows } = await openScreen(CASES)
+  const statuses = () =>
+    Object.fromEntries(
+      (rows.value as readonly CaseRow[]).map(({ uuid, status, risk }) => [uuid, status + risk]),
+    )
+  expect(statuses()).toEqual({ own: 'OPEN', c1: 'OPEN' })
+
+  Object.assign(there, {
+    case_status: 'CLOSED',
+    risk_level: 'CRITICAL',
+    record_version: 2,
+    changed_at: daysAgo(0),
+    top_disease: { disease_code: 'cholera', confidence: 60 },
   })
-  const stored = (await dbGet('primary_screenings', 's1'))!
-  expect(stored).toMatchObject({
-    server_id: 2,
-    symptoms_present: 0,
-    referral_created: 1,
-    captured_at: '2026-03-13 10:00:00',
-  })
-  expect(isUpToDate(stored)).toBe(true)
+  await report.loadReport()
+  expect(statuses()).toEqual({ own: 'OPEN', c1: 'CLOSEDCRITICAL' })
+  const stored = (await dbGet('secondary_screenings', 'c1'))!
+  expect(stored.is_partial).toBe(true)
+  expect(hasUnsentWork(stored)).toBe(false)
+  expect(await findSuspects(rows.value as readonly CaseRow[], () => true)).toEqual(['cholera'])
 })
 
-it("marks a listed case as one whose details are still the server's", async () => {
-  serverLists([[{ client_uuid: 'c1', id: 4, record_version: 2, risk_level: 'HIGH' }]])
-  await CASES.pull({ id: 7 }, '2026-03-01')
-  const stored = (await dbGet('secondary_screenings', 'c1')) as SecondaryCase
-  expect(stored).toMatchObject({ is_partial: true, risk_level: 'HIGH' })
-  expect(isUpToDate(stored)).toBe(true)
+it("knows the engine's first choice of this device's own cases", async () => {
+  await dbPut('secondary_screenings', {
+    client_uuid: 'own',
+    poe_code: HERE,
+    risk_level: 'HIGH',
+    opened_at: daysAgo(3),
+    sync_status: 'UNSYNCED',
+  } as SecondaryCase)
+  for (const [disease_code, rank_order] of [
+    ['mpox', 2],
+    ['measles', 1],
+  ] as const)
+    await dbPut('secondary_suspected_diseases', {
+      client_uuid: disease_code,
+      secondary_screening_id: 'own',
+      disease_code,
+      rank_order,
+    } as never)
+  serverLists(() => [])
+  const { rows } = await openScreen(CASES)
+  expect(await findSuspects(rows.value as readonly CaseRow[], () => true)).toEqual(['measles'])
 })
 
 it.each([
@@ -137,21 +223,35 @@ it.each([
 ])('%s', async (_name, user, seen) => {
   await held('here')
   await held('there', { poe_code: 'QL-B' })
-  serverLists([])
+  serverLists(() => [])
   signIn(user)
-  expect(await shownKeys()).toEqual(seen)
+  expect((await openScreen(SCREENINGS)).shown()).toEqual(seen)
 })
 
 it('waits twelve seconds for a server that does not answer, and no longer', async () => {
   vi.useFakeTimers()
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const rows = shallowRef([])
-  const source = { read: shallowRef(0), count: async () => 0, all: async () => [] }
-  const list = { rows, source, readLocal: async () => {}, pull: () => new Promise<void>(() => {}) }
-  const { ready, loading } = openScreen(list)
+  const list: ReportList = {
+    rows: shallowRef([]),
+    fetching: shallowRef(null),
+    readSince: async () => {},
+    source: {
+      readSince: async () => [],
+      stateOf: async () => ({ isWhole: false, progress: null, asOf: null }),
+      fetchRest: () => new Promise<never>(() => {}),
+    },
+  }
+  let report!: ReturnType<typeof useReportData>
+  app = createApp({
+    setup() {
+      report = useReportData([list], { logName: '[T]', period: () => '30d', lateText: 'late' })
+      return () => null
+    },
+  })
+  app.mount(document.createElement('div'))
   await vi.advanceTimersByTimeAsync(11_900)
-  expect([ready.value, loading.value]).toEqual([false, true])
+  expect([report.ready.value, report.loading.value]).toEqual([false, true])
   await vi.advanceTimersByTimeAsync(200)
-  expect([ready.value, loading.value]).toEqual([true, false])
+  expect([report.ready.value, report.loading.value]).toEqual([true, false])
   expect(warned).toHaveBeenCalledWith('late')
 })

@@ -1,6 +1,7 @@
 import { parseRecordTime } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
-import type { CaseSuspectedDisease, PrimaryScreening, SecondaryCase } from '@/db/recordTypes'
+import type { PrimaryScreening } from '@/db/recordTypes'
+import type { StoredCase } from '@/records/caseCopy'
 import { HIGH_FEVER_C, toCelsius } from '@/records/temperature'
 
 /*
@@ -37,11 +38,10 @@ export interface CaseRow extends ReportRow {
   origin: string
   /** From opening to disposition in ms; null while one of the times is missing. */
   duration: number | null
-}
-
-export interface SuspectRow {
-  caseUuid: string
+  /** What the engine suspected first, as the server tells it. */
   disease: string
+  /** Known from the server's list alone: this device has none of its details. */
+  isListed: boolean
 }
 
 const text = (value: unknown): string => (value == null ? '' : String(value))
@@ -80,7 +80,7 @@ export function screeningRow(record: Partial<PrimaryScreening>): ScreeningRow {
   }
 }
 
-export function caseRow(record: Partial<SecondaryCase>): CaseRow {
+export function caseRow(record: Partial<StoredCase>): CaseRow {
   const openedAt = record.opened_at || record.created_at
   const opened = parseRecordTime(openedAt)?.getTime()
   const settled = parseRecordTime(record.dispositioned_at || record.closed_at)?.getTime()
@@ -97,11 +97,7 @@ export function caseRow(record: Partial<SecondaryCase>): CaseRow {
     syndrome: text(record.syndrome_classification),
     origin: text(origin).toUpperCase().slice(0, 2),
     duration: opened && settled ? settled - opened : null,
+    disease: text(record.top_disease?.disease_code),
+    isListed: Boolean(record.is_partial),
   }
 }
-
-/** The engine's first choice; null for the others. */
-export const suspectRow = (record: CaseSuspectedDisease): SuspectRow | null =>
-  record.disease_code && !(record.rank_order > 1)
-    ? { caseUuid: record.secondary_screening_id, disease: record.disease_code }
-    : null

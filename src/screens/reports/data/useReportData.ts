@@ -1,63 +1,52 @@
-import { computed, ref, shallowRef, type ShallowRef } from 'vue'
+import { computed, ref, shallowRef, watch, type ShallowRef } from 'vue'
 import { readSignedInUser, type SessionRecord } from '@/access/session'
 import { messageOf } from '@/core/errors'
-import { pullFrom } from './period'
+import { useWhileShown } from '@/ui/useWhileShown'
+import { missingFrom } from './missing'
+import { fetchedFrom, readingSteps, utcDay } from './period'
 import { isNationalUser } from './scope'
-import { useAutoRefresh } from './useAutoRefresh'
+import type { Days, Fetching, Wanted } from './serverRecords'
 
+const REFRESH_MS = 30_000
 /** Whatever the server does, the screen shows what it has after this time. */
 const LONGEST_WAIT_MS = 12_000
+/** Figures that count up are read no better when they change at every page. */
+const SHOW_EVERY_MS = 2000
 
-interface Source<Row> {
-  read: Readonly<ShallowRef<number>>
-  count: () => Promise<number>
-  all: () => Promise<Row[]>
-}
-interface ServerSource<Row> extends Source<Row> {
-  pull: (user: Partial<SessionRecord>, dateFrom: string) => Promise<Row[]>
+type User = Partial<SessionRecord>
+
+export interface ReportSource<Row> {
+  readSince: (day: string) => Promise<readonly Row[]>
+  stateOf: (user: User, days: Days) => Promise<Fetching>
+  fetchRest: (user: User, wanted: Wanted) => Promise<boolean>
 }
 
 /** One kind of row on a report's screen. */
 export interface ReportList<Row = unknown> {
   rows: Readonly<ShallowRef<readonly Row[]>>
-  source: Source<Row>
-  readLocal: (user: Partial<SessionRecord>) => Promise<void>
-  pull?: (user: Partial<SessionRecord>, dateFrom: string) => Promise<void>
+  fetching: ShallowRef<Fetching | null>
+  source: ReportSource<Row>
+  readSince: (user: User, day: string) => Promise<void>
 }
 
-/** Everything on the device, whoever's it is. */
-export function plainList<Row>(source: Source<Row>): ReportList<Row> {
+/** What the signed-in user may see of a source. */
+export function scopedList<Row extends { poe: string }>(source: ReportSource<Row>): ReportList<Row> {
   const rows = shallowRef<readonly Row[]>([])
-  const readLocal = async () => void (rows.value = await source.all())
-  return { rows, source, readLocal }
-}
+  let shown: { all: readonly Row[]; poe: string | null } | null = null
 
-/** What the signed-in user may see: the device's own records, and those that only the server has. */
-export function scopedList<Row extends { uuid: string; poe: string }>(
-  source: ServerSource<Row>,
-): ReportList<Row> {
-  const rows = shallowRef<readonly Row[]>([])
-  let pulled: readonly Row[] = []
-
-  async function readLocal(user: Partial<SessionRecord>): Promise<void> {
-    const all = await source.all()
-    const own = isNationalUser(user) || !user.poe_code ? all : all.filter(({ poe }) => poe === user.poe_code)
-    const missing = new Map(pulled.map((row) => [row.uuid, row]))
-    if (missing.size) for (const { uuid } of own) missing.delete(uuid)
-    rows.value = missing.size ? own.concat([...missing.values()]) : own
+  async function readSince(user: User, day: string): Promise<void> {
+    const all = await source.readSince(day)
+    const poe = isNationalUser(user) ? null : user.poe_code || null
+    if (shown?.all === all && shown.poe === poe) return
+    shown = { all, poe }
+    rows.value = poe ? all.filter((row) => row.poe === poe) : all
   }
-
-  async function pull(user: Partial<SessionRecord>, dateFrom: string): Promise<void> {
-    const latest = await source.pull(user, dateFrom)
-    if (!latest.length) return
-    pulled = latest
-    await readLocal(user)
-  }
-  return { rows, source, readLocal, pull }
+  return { rows, fetching: shallowRef(null), source, readSince }
 }
 
 /**
- * Keeps a report's rows fresh while its screen is shown: first what the device has, then what the server adds.
+ * Keeps a report's rows fresh while its screen is shown: first what the device has of the chosen period, then
+ * what the server adds to it.
  */
 export function useReportData(
   lists: readonly ReportList[],
@@ -67,67 +56,145 @@ export function useReportData(
   /** Once true it stays so: from then on there are figures to show, if only zeros. */
   const ready = ref(false)
   const refreshedAt = ref<number | null>(null)
-  const total = ref(0)
+  /** The figures change with the day. */
+  const today = ref(utcDay(Date.now()))
+  /** The day up to which the device is read; null once that is the whole period. */
+  const readUpTo = ref<string | null>(null)
+  const isFetching = ref(false)
+  const hasAnswered = ref<boolean | null>(null)
+  /** The period that the device was last read for. */
+  let readPeriod: string | null = null
+  let isReading = false
+  let isShown = false
+  /** The PDF waits: it is to be written although the phone has been put down. */
+  let isAwaited = false
   let running: Promise<void> | null = null
 
-  const isReading = ref(false)
   const show = () => void (ready.value = true)
 
-  async function readDevice(user: Partial<SessionRecord>): Promise<void> {
-    isReading.value = true
+  async function readDevice(user: User, chosen: string, isWanted: () => boolean): Promise<void> {
+    isReading = true
     try {
-      const counts = await Promise.all(lists.map(({ source }) => source.count()))
-      total.value = counts.reduce((sum, count) => sum + count, 0)
-      await Promise.all(lists.map((list) => list.readLocal(user)))
+      const steps = readingSteps(chosen)
+      for (const day of readPeriod === chosen ? steps.slice(-1) : steps) {
+        await Promise.all(lists.map((list) => list.readSince(user, day)))
+        if (!isWanted()) return
+        readUpTo.value = day === steps.at(-1) ? null : day
+        if (lists.some(({ rows }) => rows.value.length)) show()
+      }
+      readPeriod = chosen
     } catch (error) {
       console.warn(`${logName} load error`, messageOf(error))
     } finally {
-      isReading.value = false
+      isReading = false
     }
   }
 
-  async function run(): Promise<void> {
+  const lookAtServerPart = (user: User, days: Days) =>
+    Promise.all(lists.map(async (list) => (list.fetching.value = await list.source.stateOf(user, days))))
+
+  /** Tells whether the server answered everything. */
+  async function fetchRest(user: User, days: Days, isWanted: () => boolean): Promise<boolean> {
+    const upTo = readingSteps(days.period).at(-1)!
+    let shownAt = Date.now()
+    const results = lists.map(async (list) => {
+      const isWhole = await list.source.fetchRest(user, {
+        ...days,
+        isWanted,
+        onPage() {
+          void lookAtServerPart(user, days)
+          if (Date.now() - shownAt < SHOW_EVERY_MS) return
+          shownAt = Date.now()
+          void list.readSince(user, upTo).catch(() => {})
+        },
+      })
+      await list.readSince(user, upTo)
+      return isWhole
+    })
+    return (await Promise.all(results)).every(Boolean)
+  }
+
+  async function run(chosen: string): Promise<void> {
+    const isWanted = () =>
+      isShown && period() === chosen && (isAwaited || document.visibilityState !== 'hidden')
     const watchdog = setTimeout(() => {
       loading.value = false
-      // Many records on an old phone: their progress says more than an empty report.
-      if (ready.value || isReading.value) return
+      if (ready.value || isReading) return
       if (lateText) console.warn(lateText)
       show()
     }, LONGEST_WAIT_MS)
     try {
       const user = readSignedInUser()
-      await readDevice(user)
-      if (lists.some(({ rows }) => rows.value.length)) show()
-      if (navigator.onLine && user.id) {
-        const dateFrom = pullFrom(period())
-        await Promise.all(lists.map((list) => list.pull?.(user, dateFrom)))
-      }
+      const days = { period: chosen, from: fetchedFrom(chosen) }
+      today.value = utcDay(Date.now())
+      await readDevice(user, chosen, isWanted)
+      await lookAtServerPart(user, days)
+      isFetching.value = navigator.onLine && Boolean(user.id) && isWanted()
+      const isAnswered = isFetching.value && (await fetchRest(user, days, isWanted))
+      await lookAtServerPart(user, days)
+      if (isWanted()) hasAnswered.value = isAnswered
       refreshedAt.value = Date.now()
     } catch (error) {
       console.debug(`${logName} server fetch skipped:`, messageOf(error))
     } finally {
       clearTimeout(watchdog)
-      loading.value = false
-      show()
+      isFetching.value = false
     }
   }
 
-  const refreshQuietly = () => (running ??= run().finally(() => (running = null)))
+  /** Again when another period has been chosen meanwhile. */
+  async function runAsChosen(): Promise<void> {
+    const chosen = period()
+    await run(chosen)
+    if (isShown && chosen !== period()) return runAsChosen()
+    loading.value = false
+    show()
+  }
+  const refreshQuietly = () => (running ??= runAsChosen().finally(() => (running = null)))
   /** On the officer's wish, who sees that something happens. */
   function loadReport(): Promise<void> {
     loading.value = true
     return refreshQuietly()
   }
-  useAutoRefresh(refreshQuietly)
 
-  const progress = computed(() => ({
-    value: Math.min(
-      total.value,
-      lists.reduce((sum, { source }) => sum + source.read.value, 0),
-    ),
-    max: total.value,
-  }))
-  return { loading, ready, refreshedAt, progress, loadReport }
+  useWhileShown(() => {
+    isShown = true
+    void refreshQuietly()
+    const timer = setInterval(() => {
+      if (document.visibilityState !== 'hidden') void refreshQuietly()
+    }, REFRESH_MS)
+    return () => {
+      isShown = false
+      clearInterval(timer)
+    }
+  })
+  watch(period, () => {
+    for (const { fetching } of lists) fetching.value = null
+    void refreshQuietly()
+  })
+
+  const missing = computed(() =>
+    missingFrom({
+      period: period(),
+      readUpTo: readUpTo.value,
+      fetching: lists.map((list) => list.fetching.value),
+      isFetching: isFetching.value,
+      hasAnswered: hasAnswered.value,
+    }),
+  )
+
+  /** Waits for what is still on its way; false when the screen was left meanwhile. */
+  async function whenWhole(): Promise<boolean> {
+    isAwaited = true
+    const underWay = running
+    if (underWay && missing.value.isOnItsWay) {
+      await underWay
+      return whenWhole()
+    }
+    isAwaited = false
+    return isShown
+  }
+  return { loading, ready, refreshedAt, today, missing, loadReport, whenWhole }
 }
 
 export type ReportData = ReturnType<typeof useReportData>

@@ -1,5 +1,5 @@
 import { lastDays, periodStart } from '../data/period'
-import type { CaseRow, SuspectRow } from '../data/rows'
+import type { CaseRow } from '../data/rows'
 import { createRanking, percentOf, type Ranked } from './ranking'
 
 export interface CaseFilters {
@@ -58,7 +58,8 @@ export interface CaseFigures {
   origins: Ranked[]
   /** The marked ones are of high or critical risk. */
   poes: Ranked[]
-  uuids: ReadonlySet<string>
+  /** The cases themselves. */
+  cases: readonly CaseRow[]
 }
 
 /** "25m", "3h" or "2d"; of an even number of cases the later of the two in the middle. */
@@ -82,7 +83,7 @@ export function caseTest({ period, poe, case_status, risk_level }: CaseFilters, 
 /** Counts cases one by one, so that thousands of them can be counted in slices. */
 export function countCases(filters: CaseFilters, now = Date.now()) {
   const passes = caseTest(filters, now)
-  const uuids = new Set<string>()
+  const cases: CaseRow[] = []
   const statuses = { OPEN: 0, IN_PROGRESS: 0, DISPOSITIONED: 0, CLOSED: 0 }
   const risks = { LOW: 0, MEDIUM: 0, HIGH: 0, CRITICAL: 0 }
   const dispositions = new Map<string, number>()
@@ -93,12 +94,10 @@ export function countCases(filters: CaseFilters, now = Date.now()) {
   const syndromes = createRanking()
   const origins = createRanking()
   const poes = createRanking()
-  let total = 0
 
   function add(row: CaseRow): void {
     if (!passes(row)) return
-    total += 1
-    uuids.add(row.uuid)
+    cases.push(row)
     const { time, duration } = row
     const risk = RISK_LEVELS.indexOf(row.risk as RiskLevel)
     const severe = risk >= 2
@@ -121,6 +120,7 @@ export function countCases(filters: CaseFilters, now = Date.now()) {
   }
 
   function result(): CaseFigures {
+    const total = cases.length
     const share = (label: string, count: number) => ({ label, count, pct: percentOf(count, total) })
     const { IN_PROGRESS, DISPOSITIONED, CLOSED } = statuses
     return {
@@ -143,17 +143,15 @@ export function countCases(filters: CaseFilters, now = Date.now()) {
       syndromes: syndromes.top(8),
       origins: origins.top(8),
       poes: poes.top(),
-      uuids,
+      cases,
     }
   }
   return { add, result }
 }
 
-/** What the engine suspected first in these cases. Shares are of all suspicions counted. */
-export function countSuspects(uuids: ReadonlySet<string>) {
+/** The most frequent of the diseases that the engine suspected first. Shares are of all suspicions. */
+export function rankDiseases(suspected: readonly string[]): Ranked[] {
   const diseases = createRanking()
-  const add = ({ caseUuid, disease }: SuspectRow) => {
-    if (uuids.has(caseUuid)) diseases.add(disease)
-  }
-  return { add, result: () => diseases.top(8) }
+  for (const disease of suspected) diseases.add(disease)
+  return diseases.top(8)
 }

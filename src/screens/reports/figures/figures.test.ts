@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { PrimaryScreening, SecondaryCase } from '@/db/recordTypes'
-import { caseRow, screeningRow, suspectRow } from '../data/rows'
-import { countCases, countSuspects, medianTime, type CaseFilters } from './caseFigures'
+import { caseRow, screeningRow } from '../data/rows'
+import { countCases, medianTime, type CaseFilters } from './caseFigures'
 import { countScreenings, type ScreeningFigures, type ScreeningFilters } from './screeningFigures'
 
 const NOW = Date.parse('2026-03-14T15:00:00Z')
@@ -165,19 +165,4 @@ it('groups cases by risk, place and origin', () => {
 
 it('leaves a case without any opening time out of a period, and one with an unreadable time in it', () => {
   expect(investigated([{ opened_at: null }, { opened_at: 'soon' }], { period: '30d' }).total).toBe(1)
-})
-
-it("ranks the engine's first choices within the cases shown", () => {
-  const { add, result } = countSuspects(new Set(['c1', 'c2']))
-  const rows = [
-    ['c1', 'cholera', 1],
-    ['c1', 'mpox', 2],
-    ['c2', 'cholera', undefined],
-    ['elsewhere', 'mpox', 1],
-  ] as const
-  for (const [secondary_screening_id, disease_code, rank_order] of rows) {
-    const row = suspectRow({ secondary_screening_id, disease_code, rank_order } as never)
-    if (row) add(row)
-  }
-  expect(result()).toMatchObject([{ code: 'cholera', count: 2, pct: 100 }])
 })

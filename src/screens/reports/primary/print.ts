@@ -2,7 +2,7 @@ import { poeDisplayName } from '@/services/poe/poeNames'
 import { printedChart, type ChartSurface } from '@/ui/chart/charts'
 import { createReport } from '@/ui/report/reportDocument'
 import type { ScreeningFigures, ScreeningFilters } from '../figures/screeningFigures'
-import { reportFileName, reportHead } from '../reportHead'
+import { remarkText, reportFileName, reportHead, type Loaded } from '../reportHead'
 import { symptomLabel } from '../words'
 import { METHOD, stagesOf } from './texts'
 
@@ -16,11 +16,11 @@ type Draw = (surface: ChartSurface) => void
 export async function printPrimaryReport(
   figures: ScreeningFigures,
   filters: Required<ScreeningFilters>,
-  loaded: number,
+  loaded: Loaded,
   charts: { hours: Draw; days: Draw },
 ): Promise<void> {
   const { total, symptomatic, rate } = figures
-  const records = `${total} of ${loaded}`
+  const records = `${total} of ${loaded.count}`
   const head = reportHead({
     title: 'Primary Screening Report',
     subtitle: 'Real-time POE health surveillance - WHO IHR 2005 Article 23',
@@ -35,6 +35,7 @@ export async function printPrimaryReport(
     ],
   })
   const report = await createReport(head)
+  for (const remark of loaded.remarks) report.note(remarkText(remark))
   report.section('Key indicators')
   report.kpiGrid([
     { label: 'Travellers screened', value: total },

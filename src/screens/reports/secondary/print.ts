@@ -2,7 +2,7 @@ import { poeDisplayName } from '@/services/poe/poeNames'
 import { printedChart, type ChartSurface } from '@/ui/chart/charts'
 import { createReport, type BarRow } from '@/ui/report/reportDocument'
 import type { CaseFilters } from '../figures/caseFigures'
-import { reportFileName, reportHead } from '../reportHead'
+import { remarkText, reportFileName, reportHead, type Loaded } from '../reportHead'
 import { diseaseRows, METHOD, originRows, riskShares, syndromeRows, type SecondaryFigures } from './texts'
 
 /** The first one just fits on the first page. */
@@ -17,11 +17,11 @@ const bars = (rows: readonly { label: string; count: number; pct: number }[]): B
 export async function printSecondaryReport(
   figures: SecondaryFigures,
   filters: Required<CaseFilters>,
-  loaded: number,
+  loaded: Loaded,
   charts: { days: Draw; times: Draw },
 ): Promise<void> {
   const { total, statuses, risks, rate } = figures
-  const counted = `${total} of ${loaded}`
+  const counted = `${total} of ${loaded.count}`
   const head = reportHead({
     title: 'Secondary Screening Report',
     subtitle: 'Clinical case investigation analytics - WHO IHR Annex 2',
@@ -35,6 +35,7 @@ export async function printSecondaryReport(
     ],
   })
   const report = await createReport(head)
+  for (const remark of loaded.remarks) report.note(remarkText(remark))
   /** A short list and its heading share a page; nothing when it is empty. */
   function listed(title: string, rows: BarRow[], accent?: 'accent' | 'bad'): void {
     if (!rows.length) return

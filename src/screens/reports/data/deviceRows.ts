@@ -1,0 +1,88 @@
+import { onStoreWrites, readingsWanted } from '@/db/changes'
+import { dbGetMany, keyOf } from '@/db/operations'
+import type { StoreName, StoreRecord } from '@/db/schema'
+
+const LOOKED_AT_ONCE = 200
+/** Later than every day. */
+const NO_DAY = '~'
+
+interface RowSource<S extends StoreName, Row> {
+  store: S
+  rowOf: (record: StoreRecord<S>) => Row
+  /**
+   * Hands over the records of the days from one up to another; some may come twice. The first time also those
+   * whose day its index does not know.
+   */
+  eachOfDays: (
+    from: string,
+    before: string,
+    visit: (record: StoreRecord<S>) => void,
+    isFirst: boolean,
+  ) => Promise<void>
+}
+
+/**
+ * The rows of a store as far back as somebody needed them. What has been read stays: only records that were
+ * written to since are looked at again.
+ */
+export function createDeviceRows<S extends StoreName, Row>({ store, rowOf, eachOfDays }: RowSource<S, Row>) {
+  const rows = new Map<IDBValidKey, Row>()
+  /** The same list as long as nothing in it changes. */
+  let list: readonly Row[] | null = null
+  const changed = new Set<IDBValidKey>()
+  let since = NO_DAY
+  let readAt = readingsWanted()
+  let last: Promise<unknown> = Promise.resolve()
+
+  onStoreWrites((writes) => {
+    for (const key of writes.get(store) ?? []) changed.add(key)
+  })
+
+  function note(record: StoreRecord<S>): void {
+    rows.set(keyOf(store, record), rowOf(record))
+    list = null
+  }
+
+  async function lookAgain(): Promise<void> {
+    while (changed.size) {
+      const keys = [...changed].slice(0, LOOKED_AT_ONCE)
+      for (const key of keys) changed.delete(key)
+      const records = await dbGetMany(store, keys).catch((error: unknown) => {
+        for (const key of keys) changed.add(key)
+        throw error
+      })
+      keys.forEach((key, at) => {
+        const record = records[at]
+        if (record) note(record)
+        else if (rows.delete(key)) list = null
+      })
+    }
+  }
+
+  async function read(day: string): Promise<readonly Row[]> {
+    if (readAt !== readingsWanted()) {
+      readAt = readingsWanted()
+      since = NO_DAY
+      rows.clear()
+      list = null
+    }
+    if (day < since) {
+      await eachOfDays(day, since, note, since === NO_DAY)
+      since = day
+    }
+    await lookAgain()
+    list ??= [...rows.values()]
+    return list
+  }
+
+  return {
+    /** All rows from a day on, and whatever older ones are known. */
+    readSince(day: string): Promise<readonly Row[]> {
+      const own = last.catch(() => {}).then(() => read(day))
+      last = own
+      return own
+    },
+    /** Counts a record that could not be stored, for as long as the page lives. */
+    note,
+  }
+}
