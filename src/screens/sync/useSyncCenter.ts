@@ -37,7 +37,7 @@ export function useSyncCenter() {
       statistics.value.rows.reduce((total, row) => total + row[name], 0)
     return {
       synced: sum('synced'),
-      pending: sum('pending'),
+      pending: sum('pending') + totalWaiting(besideStores.value),
       failed: sum('failed'),
       quarantined: sum('quarantined'),
     }

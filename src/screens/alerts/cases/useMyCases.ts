@@ -40,7 +40,9 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
   /** Whether the server has answered the latest question: without it an empty list says nothing. */
   const isAnswered = ref(false)
   const hasOlder = ref(false)
-  const extent = computed<Extent>(() => (!isAnswered.value ? 'stored' : hasOlder.value ? 'newest' : 'all'))
+  const extent = computed<Extent>(() =>
+    !isAnswered.value || !online.value ? 'stored' : hasOlder.value ? 'newest' : 'all',
+  )
   const acknowledging = ref<number | null>(null)
   /** The alert whose closing is being prepared, and the one that is being closed. */
   const preparing = ref<number | null>(null)
