@@ -1,3 +1,4 @@
+import { resolveOwnCountryCode } from '@/core/deployment'
 import { isKnownRole, POE_ROLES, type RoleHolder } from './roles'
 
 export interface ScopedUser extends RoleHolder {
@@ -7,6 +8,10 @@ export interface ScopedUser extends RoleHolder {
   district_code?: string | null
   poe_code?: string | null
 }
+
+/** The country that a user works for: the deployment's, where the account names none. */
+export const countryOf = (user: Pick<ScopedUser, 'country_code'>): string =>
+  user.country_code || resolveOwnCountryCode()
 
 export interface RoleScope {
   level: 'NONE' | 'NATIONAL' | 'PHEOC' | 'DISTRICT' | 'POE' | 'UNKNOWN'

@@ -22,6 +22,10 @@ export const deployment = Object.freeze({
   pageTranslationScript: import.meta.env?.VITE_PAGE_TRANSLATION_SCRIPT ?? '',
 })
 
+/** The country that this application serves. */
+export const resolveOwnCountryCode = (): string =>
+  (globalThis.COUNTRY_CODE || deployment.countryCode).toUpperCase()
+
 /** The server's address without its "/api": the deployment's own, else the page's origin. */
 export const defaultServerAddress = (): string =>
   deployment.serverAddress || globalThis.location?.origin || ''

@@ -1,5 +1,6 @@
+import { countryOf } from '@/access/scope'
 import type { SessionRecord } from '@/access/session'
-import { deployment } from '@/core/deployment'
+import { resolveOwnCountryCode } from '@/core/deployment'
 import type { ScopeCodes } from '@/db/recordTypes'
 
 /* Which stored referrals an officer's queue shows. */
@@ -40,8 +41,6 @@ export function poeAliases(poe: string | null | undefined): string[] {
 export type Officer = Partial<SessionRecord>
 export type Placed = Pick<ScopeCodes, 'poe_code' | 'country_code'>
 
-export const configuredCountry = (): string => globalThis.COUNTRY_CODE || deployment.countryCode
-export const countryOf = (officer: Officer): string => officer.country_code || configuredCountry()
 const isWide = ({ role_key }: Officer) => WIDE_QUEUE_ROLES.includes(role_key ?? '')
 
 function inCountry(officer: Officer): (referral: Placed) => boolean {
@@ -50,7 +49,7 @@ function inCountry(officer: Officer): (referral: Placed) => boolean {
   return ({ country_code, poe_code }) => {
     if (sameCountry(country_code, country)) return true
     if (country_code || !poe_code) return false
-    return poe_code.startsWith(`${configuredCountry()}-`) || !known.size || known.has(poe_code)
+    return poe_code.startsWith(`${resolveOwnCountryCode()}-`) || !known.size || known.has(poe_code)
   }
 }
 

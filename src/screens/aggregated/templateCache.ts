@@ -1,3 +1,4 @@
+import { countryOf } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { requestJson } from '@/core/http'
@@ -11,8 +12,7 @@ const LAST_SYNC_KEY = 'agg_hub_last_sync'
 export const readLastTemplateSync = (): string | null => readText(LAST_SYNC_KEY)
 
 /** The country whose templates count for the signed-in user. */
-export const templateCountry = (): string =>
-  readSignedInUser().country_code || globalThis.COUNTRY_CODE || 'QT'
+export const templateCountry = (): string => countryOf(readSignedInUser())
 
 const asFlag = (value: unknown) => (isFlagSet(value) ? 1 : 0)
 

@@ -1,4 +1,4 @@
-import { deployment } from '@/core/deployment'
+import { resolveOwnCountryCode } from '@/core/deployment'
 
 /** Countries that border one another. An edition for another country completes that country's row. */
 export const NEIGHBOUR_COUNTRIES: Readonly<Record<string, readonly string[]>> = Object.freeze({
@@ -12,9 +12,6 @@ export const NEIGHBOUR_COUNTRIES: Readonly<Record<string, readonly string[]>> = 
 export type CountryOption = Record<string, string>
 
 const SEPARATOR_VALUE = '__sep__'
-
-export const resolveOwnCountryCode = (): string =>
-  (globalThis.COUNTRY_CODE || deployment.countryCode).toUpperCase()
 
 /** Where most travellers come from: the country itself, then its neighbours. */
 export function priorityCountryCodes(): readonly string[] {

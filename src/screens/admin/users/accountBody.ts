@@ -1,14 +1,12 @@
+import { countryOf } from '@/access/scope'
 import type { LocalUserRecord } from '@/db/accountRecord'
-
-/** The deployment's country, as accounts carry it. */
-export const deploymentCountry = (): string => globalThis.COUNTRY_CODE || 'QT'
 
 /** The whole account as the server takes it; whoever sends it adds a password where there is one. */
 export function toUserUploadBody(row: LocalUserRecord, actingUserId: number | null, password?: string) {
   const { assignment } = row
   const code = (name: 'province_code' | 'pheoc_code' | 'district_code' | 'poe_code') =>
     assignment?.[name] || row[name] || null
-  const country = row.country_code || deploymentCountry()
+  const country = countryOf(row)
   return {
     client_uuid: row.client_uuid,
     full_name: row.full_name || row.name,

@@ -1,5 +1,5 @@
+import { resolveOwnCountryCode } from '@/core/deployment'
 import type { LocalUserRecord } from '@/db/accountRecord'
-import { deploymentCountry } from './accountBody'
 
 export interface UserForm {
   /** The row that the form changes; a new account gets one with its first save. */
@@ -55,7 +55,7 @@ export function typedAccount(form: UserForm) {
   const email = form.email.trim() || null
   const { province_code, pheoc_code, district_code, poe_code } = form.assignment
   const place = {
-    country_code: deploymentCountry(),
+    country_code: resolveOwnCountryCode(),
     province_code: province_code || null,
     pheoc_code: pheoc_code || province_code || null,
     district_code: district_code || null,

@@ -1,4 +1,4 @@
-import { deployment } from '@/core/deployment'
+import { resolveOwnCountryCode } from '@/core/deployment'
 import type { PoeRecord } from '@/services/poe/bundle'
 import type { ContactForm } from './contactForm'
 
@@ -91,5 +91,5 @@ export const regionOfDistricts = (
     ?.admin_level_1 ?? ''
 
 /** The country as the points of entry write it; nobody could be attached to any other. */
-export const deploymentCountry = (poes: readonly PoeRecord[]): string =>
-  poes[0]?.country || (globalThis.COUNTRY_CODE ?? deployment.countryCode)
+export const countryOfPoes = (poes: readonly PoeRecord[]): string =>
+  poes[0]?.country || resolveOwnCountryCode()

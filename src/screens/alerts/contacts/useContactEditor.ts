@@ -12,7 +12,7 @@ import {
   type SystemUser,
 } from './contactForm'
 import type { ContactFilters } from './contactFilters'
-import { deploymentCountry, regionOfDistricts, regionOfPlace } from './placement'
+import { countryOfPoes, regionOfDistricts, regionOfPlace } from './placement'
 import { useSystemUsers, type Outcome, type useContacts } from './useContacts'
 
 type Contacts = ReturnType<typeof useContacts>
@@ -44,7 +44,7 @@ export function useContactEditor({ contacts, figures, saveContact }: Contacts, f
   function openNewContact(): void {
     const user = readSignedInUser()
     const { country_label, managed_districts } = figures.value
-    const country = country_label || deploymentCountry(poes.value)
+    const country = country_label || countryOfPoes(poes.value)
     const district = user.district_code || filters.district
     // Without a district the country's first region would stand for every province's officer.
     const byManaged = user.role_key === 'PHEOC_OFFICER' && !district

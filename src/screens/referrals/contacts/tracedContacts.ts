@@ -1,5 +1,5 @@
+import { countryOf } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
-import { deployment } from '@/core/deployment'
 import { messageOf } from '@/core/errors'
 import { requestJson } from '@/core/http'
 import { newUuid } from '@/core/ids'
@@ -77,13 +77,13 @@ async function storeContact(
   values: ContactValues,
   caseLink: string | null,
 ): Promise<void> {
-  const { id, country_code } = readSignedInUser()
+  const officer = readSignedInUser()
   await inTransaction([STORE], 'contact not stored', async (transaction) => {
     const stored = await transaction.get(STORE, client_uuid)
     const contact: TracedContact = {
       client_uuid,
-      created_by_user_id: Number(id),
-      country_code: country_code || deployment.countryCode,
+      created_by_user_id: Number(officer.id),
+      country_code: countryOf(officer),
       secondary_screening_id: caseLink,
       surname: textOrNull(values.surname),
       first_names: textOrNull(values.first_names),

@@ -1,7 +1,7 @@
 import { messageOf } from '@/core/errors'
 import { parseRecordTime } from '@/core/recordTime'
 import { alpha3ToAlpha2 } from '@/services/countries/countries'
-import { resolveOwnCountryCode } from '@/services/countries/countryOptions'
+import { resolveOwnCountryCode } from '@/core/deployment'
 import type { ParsedTravelDocument } from '@/services/travelDocument/parseTravelDocument'
 import type { CaseFormState } from '../caseFormState'
 import type { ProfileForm } from './profileForm'

@@ -1,6 +1,6 @@
 import { readSignedInUser } from '@/access/session'
+import { resolveOwnCountryCode } from '@/core/deployment'
 import { messageOf } from '@/core/errors'
-import { deployment } from '@/core/deployment'
 import { dbGetByIndex } from '@/db/operations'
 import type { CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { CASE_LISTS, type CaseListName } from '@/records/caseFields'
@@ -75,7 +75,7 @@ function prefill(state: CaseFormState, screening: KnownScreening): void {
   profile.travel_document_type = screening.travel_document_type ?? ''
   profile.travel_document_number = screening.travel_document_number ?? ''
   profile.traveler_nationality_country_code = nationality ?? ''
-  if (nationality && nationality !== (globalThis.COUNTRY_CODE ?? deployment.countryCode))
+  if (nationality && nationality !== resolveOwnCountryCode())
     profile.journey_start_country_code = nationality
   const { temperature_value, temperature_unit } = screening as Pick<SecondaryCase, 'temperature_value'> &
     Pick<SecondaryCase, 'temperature_unit'>
