@@ -1,4 +1,5 @@
 import type { Context } from 'hono'
+import { isNationalAdmin } from '@/access/roles'
 import { isFlagSet } from '@/core/text'
 import { isColumnKey, isRequired, isTemplateCode } from '@/records/reportTemplates'
 import { accountsOf, type Account } from '../accounts'
@@ -41,8 +42,6 @@ const NO_CHOICES = { is_required: ['A drop-down without choices cannot be requir
 const isUnanswerable = (column: Parameters<typeof isRequired>[0]) =>
   isFlagSet(column.is_required) && !isRequired(column)
 
-const isAdmin = (account: Account) => account.role_key === 'NATIONAL_ADMIN'
-
 /** The report templates of a country: everybody there reads what is published, its administrators all of them. */
 export const aggregatedTemplates: Resource = (api, { database }) => {
   const askedBy = (userId: unknown) => {
@@ -67,7 +66,7 @@ export const aggregatedTemplates: Resource = (api, { database }) => {
   api.get('/aggregated-templates', (c) => {
     const reader = askedBy(c.req.query('user_id'))
     if (!reader) return refused(c, 401, 'No active account has this user id.')
-    const status = isAdmin(reader) ? c.req.query('status') : 'PUBLISHED'
+    const status = isNationalAdmin(reader) ? c.req.query('status') : 'PUBLISHED'
     const toItem = isFlagSet(c.req.query('include_columns'))
       ? withColumns
       : (template: StoredTemplate) => templateItem(database, template)
@@ -78,7 +77,7 @@ export const aggregatedTemplates: Resource = (api, { database }) => {
     const reader = askedBy(c.req.query('user_id'))
     if (!reader) return refused(c, 401, 'No active account has this user id.')
     const template = heldTemplate(database, Number(c.req.param('id')))
-    const isShown = template?.status === 'PUBLISHED' || isAdmin(reader)
+    const isShown = template?.status === 'PUBLISHED' || isNationalAdmin(reader)
     if (!template || !isShown || template.country_code !== reader.country_code)
       return refused(c, 404, 'There is no such template.')
     return accepted(c, {
@@ -91,7 +90,7 @@ export const aggregatedTemplates: Resource = (api, { database }) => {
   async function change(c: Context, find: () => StoredTemplate | undefined, { evenLocked = false } = {}) {
     const body = await bodyOf(c)
     const account = askedBy(body.user_id ?? c.req.query('user_id'))
-    if (!account || !isAdmin(account))
+    if (!account || !isNationalAdmin(account))
       return { refusal: refused(c, 403, 'Only a national administrator may change templates.') }
     const template = find()
     if (!template || template.country_code !== account.country_code)
@@ -105,7 +104,7 @@ export const aggregatedTemplates: Resource = (api, { database }) => {
   api.post('/aggregated-templates', async (c) => {
     const body = await bodyOf(c)
     const account = askedBy(body.user_id)
-    if (!account || !isAdmin(account))
+    if (!account || !isNationalAdmin(account))
       return refused(c, 403, 'Only a national administrator may change templates.')
     const template_name = text(body.template_name)
     const template_code = text(body.template_code)

@@ -1,3 +1,4 @@
+import { isNationalAdmin } from '@/access/roles'
 import { accountsOf } from '../accounts'
 import { invalid, refused } from '../answers'
 import { blockersOf, responseTables } from '../domain/alertResponse'
@@ -46,7 +47,7 @@ export const alertWrites: Resource = (api, { database }) => {
       const reason = text(body.override_reason) ?? ''
       const isOverridden =
         flag(body.override_blocking_followups) === 1 &&
-        account.role_key === 'NATIONAL_ADMIN' &&
+        isNationalAdmin(account) &&
         reason.trim().length >= SHORTEST_OVERRIDE_REASON
       if (blockers.length && !isOverridden) {
         const message = 'The alert cannot be closed while follow-ups are open.'

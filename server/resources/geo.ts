@@ -1,5 +1,6 @@
 import type { Context } from 'hono'
 import { createHash } from 'node:crypto'
+import { isNationalAdmin } from '@/access/roles'
 import { accountsOf } from '../accounts'
 import { accepted, bodyOf, invalid, refused } from '../answers'
 import { text, type Body } from '../domain/fields'
@@ -63,7 +64,7 @@ export const geo: Resource = (api, { database }) => {
   const forAdministrator = (handle: Handler) => async (c: Context) => {
     const body = await bodyOf(c)
     const account = accountsOf(database).get(Number(body.user_id ?? c.req.query('user_id')))
-    return account?.is_active && account.role_key === 'NATIONAL_ADMIN'
+    return account?.is_active && isNationalAdmin(account)
       ? handle(c, body)
       : refused(c, 403, 'Only a national administrator may change the geography.')
   }

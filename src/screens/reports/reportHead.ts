@@ -1,10 +1,11 @@
+import { isNationalAdmin } from '@/access/roles'
 import { readSignedInUser } from '@/access/session'
 import { formatRecordTime } from '@/core/recordTime'
 import { poeDisplayName } from '@/services/poe/poeNames'
 import { periodLabel } from '@/ui/report/periods'
 import type { ReportHead } from '@/ui/report/reportDocument'
 import type { Remark } from './data/missing'
-import { isNationalUser, reportScope } from './data/scope'
+import { reportScope } from './data/scope'
 
 interface Printed {
   title: string
@@ -27,7 +28,7 @@ export function reportHead({
   filters = [],
 }: Printed): Required<ReportHead> {
   const user = readSignedInUser()
-  const national = isNationalUser(user)
+  const national = isNationalAdmin(user)
   const scope = reportScope(poe, user)
   const name = user.full_name || user.username
   const covered = periodLabel(period)

@@ -1,3 +1,4 @@
+import { isNationalAdmin } from '@/access/roles'
 import { isInUserScope } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { nowTimestamp } from '@/core/recordTime'
@@ -169,7 +170,7 @@ const newestFirst = (one: LocalUserRecord, other: LocalUserRecord) =>
 function isForSignedInAdministrator(row: LocalUserRecord): boolean {
   const user = readSignedInUser()
   const keeper = row.kept_for_user_id
-  return !keeper || keeper === user.id || user.role_key === 'NATIONAL_ADMIN' || isInUserScope(row, user)
+  return !keeper || keeper === user.id || isNationalAdmin(user) || isInUserScope(row, user)
 }
 
 /** The administrator's accounts on the device, each once: those that the server knows first. */

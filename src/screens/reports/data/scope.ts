@@ -1,4 +1,5 @@
-import { readSignedInUser, type SessionRecord } from '@/access/session'
+import { isNationalAdmin } from '@/access/roles'
+import { readSignedInUser } from '@/access/session'
 import { poeDisplayName } from '@/services/poe/poeNames'
 
 export interface ReportScope {
@@ -6,12 +7,9 @@ export interface ReportScope {
   label: string
 }
 
-export const isNationalUser = ({ role_key }: Partial<SessionRecord>): boolean =>
-  String(role_key ?? '').toUpperCase() === 'NATIONAL_ADMIN'
-
 /** Whose figures a report holds: the whole country's or a chosen port's, else the officer's own port's. */
 export function reportScope(poe: string, user = readSignedInUser()): ReportScope {
-  return isNationalUser(user)
+  return isNationalAdmin(user)
     ? { level: 'NATIONAL', label: poe || 'All POEs' }
     : { level: 'POE', label: user.poe_code ? poeDisplayName(user.poe_code) : 'N/A' }
 }

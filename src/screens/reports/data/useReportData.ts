@@ -1,10 +1,10 @@
 import { computed, ref, shallowRef, watch, type ShallowRef } from 'vue'
+import { isNationalAdmin } from '@/access/roles'
 import { readSignedInUser, type SessionRecord } from '@/access/session'
 import { messageOf } from '@/core/errors'
 import { useWhileShown } from '@/ui/useWhileShown'
 import { missingFrom } from './missing'
 import { fetchedFrom, readingSteps, utcDay } from './period'
-import { isNationalUser } from './scope'
 import type { Days, Fetching, Wanted } from './serverRecords'
 
 const REFRESH_MS = 30_000
@@ -36,7 +36,7 @@ export function scopedList<Row extends { poe: string }>(source: ReportSource<Row
 
   async function readSince(user: User, day: string): Promise<void> {
     const all = await source.readSince(day)
-    const poe = isNationalUser(user) ? null : user.poe_code || null
+    const poe = isNationalAdmin(user) ? null : user.poe_code || null
     if (shown?.all === all && shown.poe === poe) return
     shown = { all, poe }
     rows.value = poe ? all.filter((row) => row.poe === poe) : all

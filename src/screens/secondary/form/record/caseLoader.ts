@@ -75,8 +75,7 @@ function prefill(state: CaseFormState, screening: KnownScreening): void {
   profile.travel_document_type = screening.travel_document_type ?? ''
   profile.travel_document_number = screening.travel_document_number ?? ''
   profile.traveler_nationality_country_code = nationality ?? ''
-  if (nationality && nationality !== resolveOwnCountryCode())
-    profile.journey_start_country_code = nationality
+  if (nationality && nationality !== resolveOwnCountryCode()) profile.journey_start_country_code = nationality
   const { temperature_value, temperature_unit } = screening as Pick<SecondaryCase, 'temperature_value'> &
     Pick<SecondaryCase, 'temperature_unit'>
   if (!Number(temperature_value)) return
