@@ -1,5 +1,8 @@
 import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
+import { createLeading } from '@/core/leading'
+import { eachInSlices } from '@/core/slices'
+import { oncePerRevision } from '@/db/changes'
 import { keepFinding } from '@/db/findings'
 import { dbGetByIndex, dbGetMany } from '@/db/operations'
 import type { SyncFields, SyncStatus } from '@/db/recordTypes'
@@ -60,6 +63,25 @@ interface Surroundings {
   onAnswer?: (to: 'list' | 'changes') => void
 }
 
+/** What stays in memory of a record. */
+interface Summary<Looks> {
+  looks: Looks
+  key: string
+  poe: string | null
+}
+
+/** Records of the same second follow each other on every page as in an index that is read backwards. */
+const byUuid = (a: string, b: string): number => (a < b ? 1 : a > b ? -1 : 0)
+
+/** Computes something once for each object, which never changes. */
+function remembered<Thing extends object, Result>(compute: (thing: Thing) => Result) {
+  const known = new WeakMap<Thing, Result>()
+  return (thing: Thing): Result => {
+    if (!known.has(thing)) known.set(thing, compute(thing))
+    return known.get(thing)!
+  }
+}
+
 /**
  * A register of the officer's point of entry whose records live on the device and on the server.
  * Made once, when the code of its screen loads: what it looks at in each record stays in memory.
@@ -84,19 +106,37 @@ export function createMergedRegister<
       : null
   })
 
-  async function ownSummaries() {
-    const poe = ownPoe()
-    return poe ? [...(await summaries()).found.values()].filter((summary) => summary.poe === poe) : []
-  }
-  type Summary = Awaited<ReturnType<typeof ownSummaries>>[number]
-  const inOrder = (a: Summary, b: Summary) => source.compare(a.looks, b.looks)
+  const looksOf = remembered(traitsOf)
+  const looksIn = remembered((own: readonly Summary<Looks>[]) => own.map(({ looks }) => looks))
+  let isSummarised = false
+
+  const ownSummaries = oncePerRevision(
+    [store],
+    async () => {
+      const poe = ownPoe()
+      const own: Summary<Looks>[] = []
+      if (!poe) return own
+      const { found } = await summaries()
+      await eachInSlices(found.values(), (summary) => {
+        if (summary.poe === poe) own.push(summary)
+      })
+      isSummarised = true
+      return own
+    },
+    ownPoe,
+  )
 
   async function matching(filters: Filters, offset: number): Promise<Kept[]> {
     const passes = source.filterTest(filters)
-    const page = (await ownSummaries())
-      .filter(({ looks }) => passes(looks))
-      .sort(inOrder)
-      .slice(offset, offset + LOCAL_PAGE_SIZE)
+    const end = offset + LOCAL_PAGE_SIZE
+    const leading = createLeading<Summary<Looks>>(
+      end,
+      (a, b) => source.compare(a.looks, b.looks) || byUuid(a.key, b.key),
+    )
+    await eachInSlices(await ownSummaries(), (summary) => {
+      if (passes(summary.looks)) leading.add(summary)
+    })
+    const page = leading.result().slice(offset, end)
     const records = await dbGetMany(
       store,
       page.map(({ key }) => key),
@@ -109,7 +149,7 @@ export function createMergedRegister<
     if (!poe) return []
     const accept = (record: Kept) => record.poe_code === poe && isListed(record)
     try {
-      const isFirst = offset === 0 && !source.isNarrowed(filters)
+      const isFirst = !isSummarised && offset === 0 && !source.isNarrowed(filters)
       const first = isFirst ? await source.readFirst(poe, LOCAL_PAGE_SIZE, accept) : []
       const records = first.length === LOCAL_PAGE_SIZE ? first : await matching(filters, offset)
       return records.map(toRow)
@@ -129,21 +169,21 @@ export function createMergedRegister<
   /** The keys of what waits to be uploaded, in the order of the list. */
   async function readPending(): Promise<string[]> {
     const pending = (await ownSummaries()).filter(({ looks }) => looks.sync !== 'SYNCED')
-    return pending.sort(inOrder).map(({ key }) => key)
+    return pending.sort((a, b) => source.compare(a.looks, b.looks)).map(({ key }) => key)
   }
 
   /**
    * What figures are counted over: the device's records, or the list while that holds more: the server's may
-   * not be stored here.
+   * not be stored here. The same array as long as no record changes.
    */
-  async function readTraits(list: () => readonly Row[]): Promise<Looks[]> {
+  async function readTraits(list: () => readonly Row[]): Promise<readonly Looks[]> {
     const stored = await ownSummaries()
-    return stored.length < list().length ? list().map(traitsOf) : stored.map(({ looks }) => looks)
+    return stored.length < list().length ? list().map(looksOf) : looksIn(stored)
   }
 
   function narrow(rows: readonly Row[], filters: Filters): Row[] {
     const passes = source.filterTest(filters)
-    return rows.filter((row) => passes(traitsOf(row)))
+    return rows.filter((row) => passes(looksOf(row)))
   }
 
   /** The list under filters that may change at any time. */
@@ -155,7 +195,7 @@ export function createMergedRegister<
       fetchPage: (page) => source.fetchPage(filters, page),
       storeItems: source.storeItems,
       rowOf: (item, held) => source.rowFromServer(item as Item & { client_uuid: string }, held),
-      compare: (a, b) => source.compare(traitsOf(a), traitsOf(b)),
+      compare: (a, b) => source.compare(looksOf(a), looksOf(b)) || byUuid(a.client_uuid, b.client_uuid),
       narrow: (rows) => narrow(rows, filters),
       recount,
       onAnswer(askedAt) {

@@ -2,11 +2,13 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import { isInUserScope } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
+import { eachInSlices } from '@/core/slices'
 import { dbGet, dbGetMany } from '@/db/operations'
 import type { SyncFields } from '@/db/recordTypes'
 import { pollWhileShown } from '@/frames/pollWhileShown'
 import { useOnline } from '@/frames/useOnline'
 import { useWhileShown } from '@/ui/useWhileShown'
+import { countInParts } from './countInParts'
 import { followWrites } from './followWrites'
 import type { MergedRegister, RegisterRow, Traits } from './mergedRegister'
 import { useOpenFromAddress } from './openFromAddress'
@@ -45,7 +47,7 @@ export function useRegister<
   register: MergedRegister<Kept, Row, Item, Looks, Filters>,
   { filters, countsOf, sheet, onAnswer }: RegisterOptions<Row, Looks, Filters, Counts>,
 ) {
-  const { store, logName, toRow, filterTest } = register.source
+  const { store, logName, toRow, filterTest, isNarrowed } = register.source
   const online = useOnline()
   const isUploading = ref(false)
   const isFilterPanelOpen = ref(false)
@@ -54,11 +56,27 @@ export function useRegister<
   /** How many of the counted records pass the filters, shown or not. */
   const matching = ref(0)
 
+  let counted: readonly Looks[] | null = null
+  let latestCount = 0
   async function recount(): Promise<void> {
+    latestCount += 1
+    const own = latestCount
+    const isLatest = () => own === latestCount
     try {
       const looks = await register.readTraits(() => list.rows)
-      counts.value = countsOf(looks)
-      matching.value = looks.filter(filterTest(filters)).length
+      if (looks !== counted) {
+        const sums = await countInParts(looks, countsOf, isLatest)
+        if (!isLatest()) return
+        counts.value = sums
+        counted = looks
+      }
+      let passing = looks.length
+      if (isNarrowed(filters)) {
+        const passes = filterTest(filters)
+        passing = 0
+        await eachInSlices(looks, (each) => void (passing += Number(passes(each))), isLatest)
+      }
+      if (isLatest()) matching.value = passing
     } catch (error) {
       console.warn(`${logName} refreshIdbStats`, messageOf(error))
     }

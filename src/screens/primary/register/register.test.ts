@@ -75,6 +75,21 @@ const countNow = async () => countsOf(await primaryRegister.readTraits(() => [])
 const range = (from: number, to: number) => Array.from({ length: to - from }, (_, at) => from + at)
 
 describe('the list', () => {
+  it('has every traveller of a busy second, on whichever page he falls', async () => {
+    const stored = range(0, 150).map(() => screening(1))
+    await dbPutBatch(STORE, stored)
+    const list = register()
+    await list.reload()
+    await list.loadMore()
+    const listed = list.state.rows.map(({ client_uuid }) => client_uuid)
+    expect(listed).toEqual(
+      stored
+        .map(({ client_uuid }) => client_uuid)
+        .sort()
+        .reverse(),
+    )
+  })
+
   it('shows the device first, then merges what other devices captured', async () => {
     const own = screening(2)
     await dbPut(STORE, own)
