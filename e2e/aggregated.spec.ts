@@ -29,6 +29,8 @@ test('a template designed in the capital is filled at a border post offline, and
   // Some browsers leave the cursor before the 0 that stands there.
   await screened.evaluate((field: HTMLInputElement) => field.setSelectionRange(0, 0))
   await screened.pressSequentially('12')
+  await post.getByLabel('Total male').click()
+  await post.keyboard.type('10')
   await button(post, 'Next').click()
   await button(post, 'Next').click()
   await button(post, 'Submit report').dblclick()
@@ -40,15 +42,15 @@ test('a template designed in the capital is filled at a border post offline, and
         const { id } = JSON.parse(sessionStorage.getItem('AUTH_DATA')!) as { id: number }
         const answer = await fetch(`/api/aggregated?user_id=${id}`)
         const { data } = (await answer.json()) as {
-          data: { items: { template_code: string; total_screened: number }[] }
+          data: { items: { template_code: string; total_screened: number; total_male: number }[] }
         }
         return data.items
           .filter(({ template_code }) => template_code === code)
-          .map(({ total_screened }) => total_screened)
+          .map(({ total_screened, total_male }) => [total_screened, total_male])
       },
       `${name.toUpperCase().replaceAll(' ', '_')}_V1`,
     )
   expect(await reports()).toEqual([])
   await context.setOffline(false)
-  await expect.poll(reports, { timeout: 20_000 }).toEqual([12])
+  await expect.poll(reports, { timeout: 20_000 }).toEqual([[12, 10]])
 })
