@@ -1,4 +1,5 @@
 import { requestJson, type ApiResponse } from '@/core/http'
+import { isOnline } from '@/core/online'
 import {
   cacheOfflineCredentials,
   checkOfflineCredentials,
@@ -50,7 +51,7 @@ async function forgetIfKnown(login: string, password: string): Promise<void> {
 
 /** Signs in against the server, and against the last online sign-in when the server does not answer. */
 export async function signInWith(login: string, password: string): Promise<SignInOutcome> {
-  if (navigator.onLine) {
+  if (isOnline()) {
     const { body, failure, status } = await requestJson<object>('/auth/login', {
       body: { login, password },
       headers: { 'X-Requested-With': 'XMLHttpRequest' },
@@ -75,7 +76,7 @@ export async function signInWith(login: string, password: string): Promise<SignI
 
   const cached = await checkOfflineCredentials(login, password)
   if (cached) return openSession(cached, { _offline_login: true })
-  return navigator.onLine
+  return isOnline()
     ? {
         error: 'Unable to reach the server.',
         detail: 'Check your network connection and try again.',

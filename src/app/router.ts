@@ -1,5 +1,6 @@
 import { createRouter, createWebHistory } from '@ionic/vue-router'
 import { messageOf } from '@/core/errors'
+import { isOnline } from '@/core/online'
 import { t } from '@/i18n/displayLanguage'
 import { presentToast } from '@/ui/toast'
 import { routeGuard } from './guard'
@@ -23,6 +24,6 @@ router.onError((error: unknown, { fullPath }) => {
     position: 'bottom',
     duration: NOTICE_MS,
     // Offline there might be no page to come back to.
-    buttons: navigator.onLine ? [reload] : [],
+    buttons: isOnline() ? [reload] : [],
   })
 })

@@ -1,6 +1,7 @@
 import { onMounted, onUnmounted, reactive } from 'vue'
 import type { SessionRecord } from '@/access/session'
 import { signInWith } from '@/access/signIn'
+import { isOnline } from '@/core/online'
 import { subscribe } from '@/plugins/network'
 
 export interface SignInForm {
@@ -22,7 +23,7 @@ export function useSignInForm(signedIn: (record: SessionRecord) => Promise<void>
     busy: false,
     error: '',
     detail: '',
-    offline: !navigator.onLine,
+    offline: !isOnline(),
   })
 
   function clearMessage(): void {

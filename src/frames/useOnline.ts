@@ -1,10 +1,10 @@
 import { readonly, ref, type Ref } from 'vue'
+import { isOnline } from '@/core/online'
 
-const hasNetwork = () => globalThis.navigator?.onLine !== false
-const online = ref(hasNetwork())
+const online = ref(isOnline())
 
 if (typeof window !== 'undefined') {
-  const note = () => void (online.value = hasNetwork())
+  const note = () => void (online.value = isOnline())
   window.addEventListener('online', note)
   window.addEventListener('offline', note)
 }

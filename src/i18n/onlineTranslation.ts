@@ -1,3 +1,4 @@
+import { isOnline } from '@/core/online'
 import { emitPageEvent } from '@/core/pageEvents'
 import { readJson, removeKey, writeJson } from '@/core/storage'
 import { isTargetLang, type TargetLang } from './languages'
@@ -25,9 +26,7 @@ interface QueuedPhrase {
 /** The phrases that wait for an online translation, in the order of their first use. */
 export const translationQueue = new Map<string, QueuedPhrase>()
 
-const browserOnline = () => globalThis.navigator?.onLine !== false
-
-let translationOnline = browserOnline()
+let translationOnline = isOnline()
 let offlineNoticeRaised = false
 let failures = 0
 let lastFailureAt = 0
@@ -153,7 +152,7 @@ async function probeTranslationService() {
   try {
     await reachTranslationService()
   } catch {
-    setTranslationOnline(browserOnline())
+    setTranslationOnline(isOnline())
     return
   }
   setTranslationOnline(true)
@@ -164,7 +163,7 @@ async function probeTranslationService() {
 export function startOnlineTranslation(): void {
   restoreTranslationCache()
   restoreTranslationQueue()
-  translationOnline = browserOnline()
+  translationOnline = isOnline()
   window.addEventListener('online', () => setTranslationOnline(true))
   window.addEventListener('offline', () => setTranslationOnline(false))
   setInterval(() => void probeTranslationService(), PROBE_EVERY_MS)

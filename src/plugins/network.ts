@@ -1,4 +1,5 @@
 import { messageOf } from '@/core/errors'
+import { isOnline } from '@/core/online'
 import { emitPageEvent } from '@/core/pageEvents'
 import { makePluginSandbox } from './_base'
 import { CAPABILITY_KEYS } from './capabilities'
@@ -18,7 +19,7 @@ const service = makePluginSandbox({
 })
 
 const pageState = (): NetworkState => ({
-  connected: globalThis.navigator?.onLine ?? true,
+  connected: isOnline(),
   connectionType: 'unknown',
 })
 

@@ -1,4 +1,5 @@
 import { messageOf } from '@/core/errors'
+import { isOnline } from '@/core/online'
 import { STORES } from '@/db/schema'
 import { syncLog } from './events'
 import { pushStore, unfinishedCases, waitingKeys, waitingRecords, type StoreTally } from './storePass'
@@ -7,7 +8,6 @@ import { pushCaseHeader, pushCaseSync } from './stores/cases'
 import { reconcileNotification } from './stores/notifications'
 import { pushPrimary } from './stores/primaryScreenings'
 import { pushTracedContact } from './stores/tracedContacts'
-import { isOnline } from './triggers'
 
 /** What refers to screenings; what others refer to goes first. */
 const DEPENDENT_PASSES = {

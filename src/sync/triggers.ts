@@ -1,4 +1,5 @@
 import { messageOf } from '@/core/errors'
+import { isOnline } from '@/core/online'
 import { loadService } from '@/plugins/platform'
 
 type Kick = (reason: string) => void
@@ -8,8 +9,6 @@ export const POLL_MS_HIDDEN = 15_000
 const START_DELAY_MS = 1500
 /** A network that has just come back often needs a moment more. */
 const ONLINE_DELAYS_MS = [250, 2500, 8000] as const
-
-export const isOnline = (): boolean => globalThis.navigator?.onLine !== false
 
 const kickAfterReconnect = (kick: Kick, reason: string) => {
   for (const delay of ONLINE_DELAYS_MS) setTimeout(() => kick(reason), delay)

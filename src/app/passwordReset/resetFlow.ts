@@ -1,5 +1,6 @@
 import { computed, onUnmounted, reactive } from 'vue'
 import { requestJson, type ApiResponse, type RequestResult } from '@/core/http'
+import { isOnline } from '@/core/online'
 
 const RESET_TIMEOUT_MS = 15_000
 const CODE_LENGTH = 6
@@ -68,12 +69,12 @@ export function useResetFlow(serverUrl: () => string) {
       passwordShown: false,
       error: '',
       info: '',
-      offline: !navigator.onLine,
+      offline: !isOnline(),
     })
   }
 
   const postResetRequest = (step: string, body: Record<string, string>) => {
-    flow.offline = !navigator.onLine
+    flow.offline = !isOnline()
     return requestJson(`${serverUrl().replace(/\/$/, '')}/auth/password/${step}`, {
       body,
       headers: { 'X-Requested-With': 'XMLHttpRequest' },
@@ -110,7 +111,7 @@ export function useResetFlow(serverUrl: () => string) {
   async function requestResetCode(): Promise<void> {
     const login = flow.login.trim()
     if (!begin(login !== '', 'Enter your username or email.')) return
-    flow.offline = !navigator.onLine
+    flow.offline = !isOnline()
     if (flow.offline) {
       flow.error = 'You must be online to request a reset code.'
       return

@@ -1,5 +1,6 @@
 import { readSignedInUser } from '@/access/session'
 import { requestJson } from '@/core/http'
+import { isOnline } from '@/core/online'
 import { readJson, writeJson } from '@/core/storage'
 
 const KEY = 'alert_notif_prefs_v1'
@@ -30,7 +31,7 @@ export function savePreferences({ sms, email, sms_number, email_address }: Notif
   const preferences = { sms, email, sms_number, email_address }
   if (!writeJson(KEY, preferences)) return false
   const { id } = readSignedInUser()
-  if (!id || !navigator.onLine) return true
+  if (!id || !isOnline()) return true
   // A refusal changes nothing on this device, so nobody waits for the answer.
   void requestJson(`/users/${encodeURIComponent(id)}/notification-prefs`, {
     method: 'PATCH',

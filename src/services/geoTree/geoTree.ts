@@ -1,4 +1,5 @@
 import { requestJson } from '@/core/http'
+import { isOnline } from '@/core/online'
 import { emitPageEvent } from '@/core/pageEvents'
 import { readJson, writeJson } from '@/core/storage'
 import { whenOnlineAgain } from '../whenOnlineAgain'
@@ -105,7 +106,7 @@ export async function refreshGeoTree(force = false): Promise<void> {
   if (refreshing) return
   refreshing = true
   try {
-    if (!globalThis.SERVER_URL || globalThis.navigator?.onLine === false) return
+    if (!globalThis.SERVER_URL || !isOnline()) return
     if (!force && (await isCurrent())) return
     await downloadTree()
   } finally {

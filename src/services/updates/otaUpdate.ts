@@ -1,5 +1,6 @@
 import { readonly, toRefs } from 'vue'
 import { messageOf } from '@/core/errors'
+import { isOnline } from '@/core/online'
 import { loadService } from '@/plugins/platform'
 import { recordOf, textOf } from './answers'
 import { checkNow } from './checkNow'
@@ -103,7 +104,7 @@ const isBusy = () => updateState.isChecking || updateState.isDownloading
 
 /** Without a network there is nothing to learn, and a failed check would be shown as a failed update. */
 function checkByItself(): void {
-  if (globalThis.navigator?.onLine !== false) void checkNow()
+  if (isOnline()) void checkNow()
 }
 
 async function scheduleChecks(): Promise<void> {

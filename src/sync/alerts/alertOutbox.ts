@@ -1,8 +1,8 @@
 import { computed, shallowRef, type ComputedRef } from 'vue'
 import { readSignedInUser } from '@/access/session'
+import { isOnline } from '@/core/online'
 import type { AlertView } from '@/db/alertTypes'
 import type { CaseFile } from '@/records/caseFile'
-import { isOnline } from '../triggers'
 import { inTurn } from '../turns'
 import {
   appendWrite,

@@ -2,6 +2,7 @@ import { ref } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { messageOf } from '@/core/errors'
+import { isOnline } from '@/core/online'
 import { nowTimestamp } from '@/core/recordTime'
 import { dbGet, dbGetByIndex } from '@/db/operations'
 import type { PrimaryScreening } from '@/db/recordTypes'
@@ -136,7 +137,7 @@ export function createUploads(notices: UploadNotices) {
     clearTimeout(retryTimer)
     if (isStopped) return
     retryTimer = setTimeout(() => {
-      if (navigator.onLine && !isSyncing.value) void manualSync()
+      if (isOnline() && !isSyncing.value) void manualSync()
       else scheduleUploadRetry()
     }, APP_CONFIG.SYNC_RETRY_MS)
   }

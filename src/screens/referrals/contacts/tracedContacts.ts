@@ -3,12 +3,12 @@ import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
 import { requestJson } from '@/core/http'
 import { newUuid } from '@/core/ids'
+import { isOnline } from '@/core/online'
 import { inTransaction } from '@/db/operations'
 import type { TracedContact } from '@/db/recordTypes'
 import { nextVersion } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import type { GeoTreeNode } from '@/services/geoTree/geoTree'
-import { isOnline } from '@/sync/triggers'
 
 /* The contacts of a notifiable case, as the officer writes them down and as they are stored. */
 

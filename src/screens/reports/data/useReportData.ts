@@ -2,6 +2,7 @@ import { computed, ref, shallowRef, watch, type ShallowRef } from 'vue'
 import { isNationalAdmin } from '@/access/roles'
 import { readSignedInUser, type SessionRecord } from '@/access/session'
 import { messageOf } from '@/core/errors'
+import { isOnline } from '@/core/online'
 import { useWhileShown } from '@/ui/useWhileShown'
 import { missingFrom } from './missing'
 import { fetchedFrom, readingSteps, utcDay } from './period'
@@ -129,7 +130,7 @@ export function useReportData(
       today.value = utcDay(Date.now())
       await readDevice(user, chosen, isWanted)
       await lookAtServerPart(user, days)
-      isFetching.value = navigator.onLine && Boolean(user.id) && isWanted()
+      isFetching.value = isOnline() && Boolean(user.id) && isWanted()
       const isAnswered = isFetching.value && (await fetchRest(user, days, isWanted))
       await lookAtServerPart(user, days)
       if (isWanted()) hasAnswered.value = isAnswered

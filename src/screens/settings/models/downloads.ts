@@ -1,4 +1,5 @@
 import { messageOf } from '@/core/errors'
+import { isOnline } from '@/core/online'
 import { CAPABILITY_KEYS, isEnabled } from '@/plugins/capabilities'
 import { installModule, type InstallResult } from '@/plugins/mlkitInstaller'
 import { MODEL_CATALOG, type Model } from './catalogue'
@@ -97,7 +98,7 @@ export async function runDownload(id: string): Promise<void> {
   if (!model || inFlight.has(id)) return
   const gate = closedGate()
   if (gate) return setMissing(id, gate)
-  if (!navigator.onLine) return setModelState(id, 'queued', { lastError: 'offline' })
+  if (!isOnline()) return setModelState(id, 'queued', { lastError: 'offline' })
   if (needsConsent(model)) {
     const answer = await confirmCellularDownload(model)
     if (answer !== 'cellular-ok') return setModelState(id, 'queued', { lastError: 'waiting-for-wifi' })

@@ -1,11 +1,11 @@
 import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
+import { isOnline } from '@/core/online'
 import { nowTimestamp } from '@/core/recordTime'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { versionOf } from '@/db/recordVersion'
 import { serverIdOf } from '@/db/serverCopy'
 import { transmitCase, type CaseTransmission } from '@/sync/caseTransmission'
-import { isOnline } from '@/sync/triggers'
 import type { CaseFormState, CaseSyncState } from '../caseFormState'
 import { isHeard, uploadReport } from './uploadReport'
 
