@@ -1,5 +1,6 @@
 import { computed, onMounted, onUnmounted, readonly, ref } from 'vue'
 import { onSyncEvent } from '@/sync/events'
+import { countWaitingWork, totalWaiting } from '@/sync/waitingWork'
 import { noteWaiting } from './databaseNotice'
 
 export type SyncState = 'offline' | 'syncing' | 'unsynced' | 'synced'
@@ -26,7 +27,6 @@ export const syncText = computed(() => TEXTS[state.value]())
 export async function refreshSyncIndicator(): Promise<void> {
   try {
     const { syncEngineState } = await import('@/sync/engine')
-    const { countWaitingWork, totalWaiting } = await import('@/sync/waitingWork')
     const engine = syncEngineState()
     if (!engine.online) state.value = 'offline'
     const work = await countWaitingWork()

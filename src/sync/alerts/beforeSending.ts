@@ -38,7 +38,11 @@ function objectionTo(
   if (alert?.status === 'CLOSED' && sent.source === 'WIZARD')
     return refused(t('The alert has been closed meanwhile. The outcome recorded there stands.'))
   if (outcomeChanges(case_outcome, outcome_seen).length)
-    return refused(t('Somebody else has recorded an outcome meanwhile. Look at it before you change it.'))
+    return refused(
+      sent.source === 'WIZARD'
+        ? t('Somebody else has recorded an outcome meanwhile. The alert was not closed: look at it first.')
+        : t('Somebody else has recorded an outcome meanwhile. Look at it before you change it.'),
+    )
   return null
 }
 
