@@ -1,9 +1,8 @@
+import { DAY_MS, HOUR_MS } from '@/core/durations'
 /** UTC text as all records carry it: "2026-03-01 10:00:00". */
 const timeText = (at: Date): string => at.toISOString().slice(0, 19).replace('T', ' ')
 
 export const now = (): string => timeText(new Date())
-
-const HOUR_MS = 3_600_000
 
 export const hoursAgo = (hours: number): string => timeText(new Date(Date.now() - hours * HOUR_MS))
 
@@ -17,8 +16,6 @@ export function readTime(value: unknown): string | null {
   const at = new Date(HAS_ZONE.test(timed) ? timed : `${timed}Z`)
   return Number.isNaN(at.getTime()) ? null : timeText(at)
 }
-
-const DAY_MS = 86_400_000
 
 /** The UTC day so many days before today, "2026-03-01". */
 export const dayBefore = (days: number): string =>

@@ -1,9 +1,10 @@
+import { DAY_MS } from '@/core/durations'
 import { readText, writeText } from '@/core/storage'
 import { isNative } from '@/plugins/platform'
 
 const IOS_HINT_KEY = 'poe.pwa.ios_hint_dismissed'
 const ANDROID_HINT_KEY = 'poe.nonios_hint_dismissed_at'
-const ANDROID_HINT_REST_MS = 14 * 24 * 60 * 60_000
+const ANDROID_HINT_REST_MS = 14 * DAY_MS
 
 /** Also finds an iPad in desktop mode, which calls itself a Macintosh. */
 export function isIos(): boolean {

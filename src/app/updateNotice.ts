@@ -1,10 +1,11 @@
 import { ref, watch } from 'vue'
+import { DAY_MS } from '@/core/durations'
 import { readText, writeText } from '@/core/storage'
 import { useOtaUpdate } from '@/services/updates/otaUpdate'
 import { t, tWith } from '@/i18n/displayLanguage'
 import { OTA_BANNER_KEY } from '@/services/updates/updateState'
 
-const DISMISSAL_MS = 24 * 60 * 60_000
+const DISMISSAL_MS = DAY_MS
 
 export interface UpdateNotice {
   state: 'failed' | 'ready' | 'available'

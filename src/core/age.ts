@@ -1,8 +1,9 @@
+import { DAY_MS, HOUR_MS } from './durations'
 import { parseRecordTime } from './recordTime'
 
 const UNITS = [
-  ['d', 86_400_000],
-  ['h', 3_600_000],
+  ['d', DAY_MS],
+  ['h', HOUR_MS],
   ['m', 60_000],
 ] as const
 

@@ -1,3 +1,4 @@
+import { HOUR_MS } from '@/core/durations'
 import { parseRecordTime } from '@/core/recordTime'
 import type { AlertView } from '@/db/alertTypes'
 import { classifyIhrTier, evaluateAnnex2 } from './alertRules'
@@ -9,7 +10,6 @@ export const TARGETS_7_1_7 = Object.freeze({ detect_hrs: 168, notify_hrs: 24, re
 /** An open alert is at risk from three quarters of its time on. */
 export const AT_RISK_HOURS = TARGETS_7_1_7.notify_hrs * 0.75
 
-const HOUR_MS = 3_600_000
 const instantOf = (time: unknown): number | null => parseRecordTime(time)?.getTime() ?? null
 
 /** Hours from one record time to another, or to now; null when there is none to count from. */

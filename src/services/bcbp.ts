@@ -1,3 +1,4 @@
+import { DAY_MS } from '@/core/durations'
 import { IATA_COUNTRY } from './iataCountries'
 
 export interface BoardingPassLeg {
@@ -27,7 +28,6 @@ export interface UnreadBoardingPass {
 
 const HEADER_LENGTH = 23
 const LEG_LENGTH = 37
-const DAY_MS = 86_400_000
 
 const TITLE = /(?:^|\s)(?:MR|MRS|MS|MISS|MSTR|CHD|INF|DR|PROF)\.?$/i
 /** Many airlines leave no blank before it. Short names that merely end alike keep their letters. */

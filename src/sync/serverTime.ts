@@ -1,10 +1,11 @@
+import { DAY_MS } from '@/core/durations'
 import { parseRecordTime, toRecordTime } from '@/core/recordTime'
 import { readText, writeText } from '@/core/storage'
 
 const SKEW_KEY = 'qb_server_skew_ms'
 
 /** A difference beyond it is no clock's, and would lead to times that can't be written. */
-const LARGEST_SKEW_MS = 100 * 366 * 24 * 3_600_000
+const LARGEST_SKEW_MS = 100 * 366 * DAY_MS
 
 /** The server's clock in milliseconds, as far as this device knows it. */
 export function serverClock(): number {

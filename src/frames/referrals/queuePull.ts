@@ -1,3 +1,4 @@
+import { DAY_MS } from '@/core/durations'
 import { readText, removeKey, writeText } from '@/core/storage'
 import { parseServerTime, serverClock } from '@/sync/serverTime'
 import { fetchQueuePage, type ReferralItem } from './serverReferrals'
@@ -7,7 +8,7 @@ import { fetchQueuePage, type ReferralItem } from './serverReferrals'
 const CURSOR_KEY = 'qb_nq_last_sync'
 const MOST_PAGES = 5
 const CURSOR_MAX_AHEAD_MS = 5 * 60_000
-const CURSOR_MAX_AGE_MS = 7 * 24 * 3_600_000
+const CURSOR_MAX_AGE_MS = 7 * DAY_MS
 
 export interface Pull {
   items: ReferralItem[]

@@ -1,4 +1,4 @@
-const DAY_MS = 86_400_000
+import { DAY_MS } from '@/core/durations'
 
 /** Days from the first to the last, both included; 0 or less when there is no such period. */
 export const daysCovered = (from: string, to: string): number =>

@@ -1,6 +1,7 @@
 import { reactive, watch } from 'vue'
 import { isForSignedInUser, readSignedInUser, type SessionRecord } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
+import { HOUR_MS } from '@/core/durations'
 import { requestJson } from '@/core/http'
 import { readJson, writeJson } from '@/core/storage'
 import { pollWhileShown } from '@/frames/pollWhileShown'
@@ -9,8 +10,8 @@ import { countWaitingWork, type WaitingWork } from '@/sync/waitingWork'
 import { useWhileShown } from '@/ui/useWhileShown'
 import type { ActivityEvent, HomeSummary, LiveCounters } from './homeFigures'
 
-const SUMMARY = { key: 'cmd_summary_v3', ttl: 4 * 3_600_000 }
-const TREND = { key: 'cmd_trend_v3', ttl: 3_600_000 }
+const SUMMARY = { key: 'cmd_summary_v3', ttl: 4 * HOUR_MS }
+const TREND = { key: 'cmd_trend_v3', ttl: HOUR_MS }
 const LIVE_EVERY_MS = 30_000
 const SUMMARY_EVERY_MS = 120_000
 const COUNT_EVERY_MS = 2_000

@@ -1,5 +1,6 @@
 import { computed, shallowRef, type ComputedRef } from 'vue'
 import { readSignedInUser } from '@/access/session'
+import { DAY_MS } from '@/core/durations'
 import { isOnline } from '@/core/online'
 import type { AlertView } from '@/db/alertTypes'
 import type { CaseFile } from '@/records/caseFile'
@@ -24,7 +25,7 @@ import { ALERT_LOST, prepareWrite } from './beforeSending'
 
 const FIRST_DELAY_MS = 2000
 const LONGEST_DELAY_MS = 60_000
-const LONGEST_WAIT_FOR_ALERT_MS = 3 * 86_400_000
+const LONGEST_WAIT_FOR_ALERT_MS = 3 * DAY_MS
 
 /** On their way for the first time. They are kept from the start, since the page may end before the answer. */
 const underWay = shallowRef<ReadonlySet<string>>(new Set())

@@ -1,3 +1,4 @@
+import { DAY_MS } from '@/core/durations'
 import { codeText } from '@/core/text'
 import { parseRecordTime, toRecordTime } from '@/core/recordTime'
 import type { AlertView } from '@/db/alertTypes'
@@ -14,7 +15,6 @@ export const PERIODS = [
 ] as const
 export type Period = (typeof PERIODS)[number]['value']
 
-const DAY_MS = 86_400_000
 const utcDay = (date: Date): string => toRecordTime(date).slice(0, 10)
 
 /** The UTC days that a period asks for; none for all time. */

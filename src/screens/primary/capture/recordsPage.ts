@@ -1,3 +1,4 @@
+import { DAY_MS } from '@/core/durations'
 import { dbWalkIndex } from '@/db/operations'
 import type { PrimaryScreening, TravelDirection } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
@@ -17,8 +18,6 @@ export interface RecordsPage {
   total: number
   records: PrimaryScreening[]
 }
-
-const DAY_MS = 24 * 60 * 60 * 1000
 
 /** The UTC day so many days before another. */
 export const dayBefore = (day: string, days: number): string =>

@@ -1,6 +1,6 @@
+import { DAY_MS } from '@/core/durations'
 import { toRecordTime } from '@/core/recordTime'
 
-export const DAY_MS = 86_400_000
 const DAYS: Readonly<Record<string, number>> = { '7d': 7, '30d': 30, '90d': 90 }
 /** However long the period is, the server is asked for no more: a country's years would fill the device. */
 const LONGEST_FETCH_DAYS = 90

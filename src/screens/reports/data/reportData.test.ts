@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp, nextTick, ref, shallowRef, type App } from 'vue'
+import { DAY_MS } from '@/core/durations'
 import { toRecordTime } from '@/core/recordTime'
 import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
 import type { PrimaryScreening, SecondaryCase } from '@/db/recordTypes'
 import { hasUnsentWork } from '@/db/serverCopy'
 import { remarkText } from '../reportHead'
-import { DAY_MS } from './period'
 import type { CaseRow } from './rows'
 import { CASES, SCREENINGS } from './sources'
 import { findSuspects } from './suspects'

@@ -1,11 +1,12 @@
 import type { SessionRecord } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
+import { DAY_MS } from '@/core/durations'
 import { requestJson, type RequestOptions } from '@/core/http'
 import { parseRecordTime, toRecordTime } from '@/core/recordTime'
 import { dbGet, dbPut } from '@/db/operations'
 import { STORES, type StoreName } from '@/db/schema'
 import { serverNow } from '@/sync/serverTime'
-import { DAY_MS, utcDay } from './period'
+import { utcDay } from './period'
 
 /* Which of the server's records this device has, and how it gets the others. */
 

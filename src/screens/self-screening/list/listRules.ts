@@ -1,3 +1,4 @@
+import { DAY_MS } from '@/core/durations'
 import { parseRecordTime } from '@/core/recordTime'
 import type { SelfScreeningSummary } from '@/db/selfScreeningRecord'
 import { upper } from '../passRules'
@@ -63,8 +64,6 @@ export function filterSummaries(
         )),
   )
 }
-
-const DAY_MS = 86_400_000
 
 function arrivesSoon({ expected_arrival_date: date }: SelfScreeningSummary, now: number): boolean {
   const day = date && parseRecordTime(`${date.slice(0, 10)} 00:00:00`)?.getTime()
