@@ -1,5 +1,4 @@
 import { DAY_MS, HOUR_MS } from './durations'
-import { parseRecordTime } from './recordTime'
 
 const UNITS = [
   ['d', DAY_MS],
@@ -11,12 +10,4 @@ const UNITS = [
 export function shortAge(ms: number, round: (units: number) => number = Math.floor): string {
   const unit = UNITS.find(([, length]) => ms >= length)
   return unit ? `${round(ms / unit[1])}${unit[0]}` : ''
-}
-
-/** How long ago a record time was: "5m ago", "Just now"; "—" without one. */
-export function timeAgo(value: unknown, now = Date.now()): string {
-  const time = parseRecordTime(value)
-  if (!time) return '—'
-  const age = shortAge(now - time.getTime())
-  return age ? `${age} ago` : 'Just now'
 }

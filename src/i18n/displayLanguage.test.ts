@@ -105,6 +105,16 @@ describe('a phrase', () => {
   })
 })
 
+it('tells the browser the language of the page, also after a restart', async () => {
+  const { setLang } = await start()
+  expect(document.documentElement.lang).toBe('en')
+  setLang('fr')
+  expect(document.documentElement.lang).toBe('fr')
+  document.documentElement.lang = 'en'
+  await start()
+  expect(document.documentElement.lang).toBe('fr')
+})
+
 it('ignores languages that it does not offer', async () => {
   localStorage.setItem('sc_display_lang', 'zh')
   const { currentLang, setLang, lookupOnlineTranslation, translationQueue } = await start()

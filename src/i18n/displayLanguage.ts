@@ -15,9 +15,15 @@ const arrivals = ref(0)
 /** The language of the interface. Whatever reads it while rendering is drawn again when it changes. */
 export const currentLang = readonly(chosenLang)
 
+function applyLang(lang: DisplayLang): void {
+  chosenLang.value = lang
+  // Screen readers pronounce by it, and browsers offer no translation of a page in the reader's language.
+  document.documentElement.lang = lang
+}
+
 export function setLang(lang: string): void {
   if (!isDisplayLang(lang) || lang === chosenLang.value) return
-  chosenLang.value = lang
+  applyLang(lang)
   writeText(LANG_KEY, lang)
   emitPageEvent('app:lang-changed', { lang })
 }
@@ -51,6 +57,10 @@ export function tWith(phrase: string, values: Record<string, string | number>): 
   )
 }
 
+/** "1 record", "3 records": the count and its word go to translation together. */
+export const tCount = (count: number, one: string, many = `${one}s`): string =>
+  tWith(`{count} ${count === 1 ? one : many}`, { count })
+
 export const useDisplayLanguage = () => ({
   t,
   setLang,
@@ -63,7 +73,7 @@ export const useDisplayLanguage = () => ({
 /** Called once by the start-up, before anything is drawn. */
 export function startTranslation(): void {
   const stored = readText(LANG_KEY)
-  chosenLang.value = isDisplayLang(stored) ? stored : 'en'
+  applyLang(isDisplayLang(stored) ? stored : 'en')
   startOnlineTranslation()
   onPageEvent('i18n:translation-ready', () => {
     arrivals.value += 1

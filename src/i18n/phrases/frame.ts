@@ -31,4 +31,9 @@ export const frame: Phrases = {
   Download: { fr: 'Télécharger', pt: 'Transferir', zh: '下载' },
   Upload: { fr: 'Envoyer', pt: 'Carregar', zh: '上传' },
   Print: { fr: 'Imprimer', pt: 'Imprimir', zh: '打印' },
+  'Just now': { fr: 'À l’instant', pt: 'Agora mesmo', zh: '刚刚' },
+  'just now': { fr: 'à l’instant', pt: 'agora mesmo', zh: '刚刚' },
+  '{count}m ago': { fr: 'il y a {count} min', pt: 'há {count} min', zh: '{count}分钟前' },
+  '{count}h ago': { fr: 'il y a {count} h', pt: 'há {count} h', zh: '{count}小时前' },
+  '{count}d ago': { fr: 'il y a {count} j', pt: 'há {count} d', zh: '{count}天前' },
 }

@@ -32,4 +32,9 @@ export const travellers: Phrases = {
   'Blood Pressure': { fr: 'Tension artérielle', pt: 'Tensão arterial', zh: '血压' },
   'Oxygen Saturation': { fr: 'Saturation en oxygène', pt: 'Saturação de oxigénio', zh: '血氧饱和度' },
   'General Appearance': { fr: 'État général', pt: 'Estado geral', zh: '一般状况' },
+  Anonymous: { fr: 'Anonyme', pt: 'Anónimo', zh: '匿名' },
+  'Anonymous traveler': { fr: 'Voyageur anonyme', pt: 'Viajante anónimo', zh: '匿名旅客' },
+  'Anonymous Traveler': { fr: 'Voyageur anonyme', pt: 'Viajante anónimo', zh: '匿名旅客' },
+  'Anonymous Case': { fr: 'Cas anonyme', pt: 'Caso anónimo', zh: '匿名病例' },
+  Unknown: { fr: 'Inconnu', pt: 'Desconhecido', zh: '未知' },
 }

@@ -1,5 +1,5 @@
-import { shortAge } from '@/core/age'
 import { formatCalendarDate, formatRecordTime, parseRecordTime } from '@/core/recordTime'
+import { agoText } from '@/i18n/ago'
 
 /* Times of an alert as its screens show them. What can't be read stays as it was written. */
 
@@ -27,6 +27,5 @@ export function relativeAge(time: string | null | undefined): string {
   if (!at) return ''
   const ms = Date.now() - at.getTime()
   if (ms >= WEEK_MS) return formatRecordTime(time, { day: 'numeric', month: 'short' })
-  const age = shortAge(ms)
-  return age ? `${age} ago` : 'just now'
+  return agoText(ms)
 }

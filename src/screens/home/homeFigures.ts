@@ -1,6 +1,8 @@
+import { tWith } from '@/i18n/displayLanguage'
 import { isNationalAdmin } from '@/access/roles'
 import type { SessionRecord } from '@/access/session'
 import { shortAge } from '@/core/age'
+import { agoText } from '@/i18n/ago'
 import { poeDisplayName } from '@/services/poe/poeNames'
 import type { WaitingWork } from '@/sync/waitingWork'
 import type { Tone } from '@/ui/tone'
@@ -123,8 +125,7 @@ export function ageLabel(minutes: number | null | undefined): string {
 }
 
 export function updatedLabel(loadedAt: number, now: number): string {
-  const age = shortAge(now - loadedAt)
-  return age ? `Updated ${age} ago` : 'Updated just now'
+  return tWith('Updated {age}', { age: agoText(now - loadedAt) })
 }
 
 /** The first that fits; the menu words the roles in its own way. */

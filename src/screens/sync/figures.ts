@@ -1,12 +1,10 @@
-import { shortAge } from '@/core/age'
 import { parseRecordTime } from '@/core/recordTime'
+import { agoText } from '@/i18n/ago'
 
 /** How long ago a sync was, rounded to the nearest; empty without one. */
 export function relativeAge(stamp: string | null, now = Date.now()): string {
   const time = parseRecordTime(stamp)
-  if (!time) return ''
-  const age = shortAge(now - time.getTime(), Math.round)
-  return age ? `${age} ago` : 'just now'
+  return time ? agoText(now - time.getTime(), Math.round) : ''
 }
 
 export const percentOf = (part: number, total: number): number =>

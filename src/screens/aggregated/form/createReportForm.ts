@@ -2,12 +2,11 @@ import { computed, ref, shallowRef } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
 import { isOnline } from '@/core/online'
-import { plural } from '@/core/text'
 import type { AggregatedSubmission, AggregatedTemplate } from '@/db/aggregatedRecords'
 import { dbGet, dbPut } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { createForm } from '@/frames/form/createForm'
-import { t } from '@/i18n/displayLanguage'
+import { t, tCount, tWith } from '@/i18n/displayLanguage'
 import { enabledColumns } from '@/records/reportTemplates'
 import { transmitReport } from '@/sync/reportTransmission'
 import { currentTemplate, storedTemplate } from '../templateCache'
@@ -108,9 +107,11 @@ export function createReportForm() {
       const { found, counts } = await countLocalScreenings(poe_code, values.period_start, values.period_end)
       for (const [key, count] of counts)
         if (columns.value.some(({ column_key }) => column_key === key)) values.answers[key] = String(count)
-      countMessage.value = `${t('Pre-filled from')} ${plural(found, t('local screening record'), t('local screening records'))}.`
+      countMessage.value = tWith('Pre-filled from {records}.', {
+        records: tCount(found, 'local screening record'),
+      })
     } catch (error) {
-      countMessage.value = `${t("Couldn't pre-fill:")} ${messageOf(error)}`
+      countMessage.value = tWith("Couldn't pre-fill: {reason}", { reason: messageOf(error) })
     } finally {
       isCounting.value = false
     }

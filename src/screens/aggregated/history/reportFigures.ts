@@ -1,6 +1,5 @@
-import { plural } from '@/core/text'
 import type { AggregatedSubmission } from '@/db/aggregatedRecords'
-import { t } from '@/i18n/displayLanguage'
+import { t, tCount, tWith } from '@/i18n/displayLanguage'
 import { daysCovered } from '../period'
 
 /** A report as the server lists it, or as it lies on this device. */
@@ -63,7 +62,7 @@ export function qualityChecks(item: ReportItem): { holds: boolean; text: string 
     {
       holds: periodFits,
       text: periodFits
-        ? `${t('Reporting period covers')} ${plural(days, t('day'), t('days'))} ${t('(start before end)')}`
+        ? tWith('Reporting period covers {days} (start before end)', { days: tCount(days, 'day') })
         : t('Reporting period is invalid — start date is on/after end date.'),
     },
   ]

@@ -1,13 +1,12 @@
 import { computed, ref, shallowRef } from 'vue'
 import { readSignedInUser } from '@/access/session'
-import { shortAge } from '@/core/age'
 import { parseRecordTime } from '@/core/recordTime'
 import type { AggregatedSubmission, CachedTemplate } from '@/db/aggregatedRecords'
 import { dbGetByIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { pollWhileShown } from '@/frames/pollWhileShown'
 import { followWrites } from '@/frames/register/followWrites'
-import { t } from '@/i18n/displayLanguage'
+import { agoText } from '@/i18n/ago'
 import { inHubOrder } from '@/records/reportTemplates'
 import { sendWaitingReports } from '@/sync/reportTransmission'
 import { useWhileShown } from '@/ui/useWhileShown'
@@ -19,10 +18,8 @@ const RECENT = 5
 const isWaiting = ({ sync_status }: AggregatedSubmission) => sync_status !== 'SYNCED'
 
 /** Rounded to the nearest: "2m ago", "just now". */
-export function reportAge(time: string, now = Date.now()): string {
-  const age = shortAge(now - (parseRecordTime(time)?.getTime() ?? now), Math.round)
-  return age ? `${age} ${t('ago')}` : t('just now')
-}
+export const reportAge = (time: string, now = Date.now()): string =>
+  agoText(now - (parseRecordTime(time)?.getTime() ?? now), Math.round)
 
 const latestFirst = (submissions: readonly AggregatedSubmission[]) =>
   [...submissions].sort((a, b) => ((a.created_at ?? '') < (b.created_at ?? '') ? 1 : -1))

@@ -1,7 +1,7 @@
 import { computed, reactive, ref, toRefs, watch } from 'vue'
-import { isFlagSet, plural } from '@/core/text'
+import { isFlagSet } from '@/core/text'
 import type { AggregatedTemplate, TemplateColumn } from '@/db/aggregatedRecords'
-import { t, tWith } from '@/i18n/displayLanguage'
+import { t, tCount, tWith } from '@/i18n/displayLanguage'
 import { isNumeric } from '@/records/reportTemplates'
 import { userApiFailure, userApiRequest } from '@/services/userApi'
 import type { NewColumn } from '../newColumn'
@@ -156,7 +156,7 @@ export function useTemplateWizard({ tell, explain, leaveFor }: Callers) {
       case 'incomplete':
         explain(
           tWith('Saved as draft without {columns}', {
-            columns: plural(finish.missing.length, t('column'), t('columns')),
+            columns: tCount(finish.missing.length, 'column'),
           }),
           tWith('Missing: {names}. Add them before you publish.', { names: finish.missing.join(', ') }),
         )

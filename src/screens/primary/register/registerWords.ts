@@ -3,7 +3,7 @@ import type { SyncStatus } from '@/db/recordTypes'
 import { genderWord } from '@/frames/register/recordWords'
 import type { RegisterWords } from '@/frames/register/registerWords'
 import { DAMAGED_ATTEMPT_THRESHOLD } from '@/frames/register/uploadState'
-import { t } from '@/i18n/displayLanguage'
+import { t, tCount } from '@/i18n/displayLanguage'
 import type { PrimaryRegisterEntry } from './registerEntry'
 
 export const SYNC_LABELS: Readonly<Record<SyncStatus, string>> = Object.freeze({
@@ -21,7 +21,7 @@ export const PAGE_WORDS: RegisterWords<PrimaryRegisterEntry> = {
   showAll: 'Show all',
   waiting: 'Pending',
   notUploaded: 'pending upload',
-  offline: (cached) => `${t('Offline')} · ${cached} ${t('cached records')}`,
+  offline: (cached) => `${t('Offline')} · ${tCount(cached, 'cached record')}`,
   damaged: {
     title: (count) => plural(count, 'Damaged Record'),
     hint: `Failed to sync ${DAMAGED_ATTEMPT_THRESHOLD}+ times. Isolated to protect data integrity.`,

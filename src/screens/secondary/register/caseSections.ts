@@ -4,7 +4,7 @@ import { fact, lines, timeFact, verbatim } from '@/frames/register/facts'
 import { genderWord, temperatureText } from '@/frames/register/recordWords'
 import { registerDateTime, registerWallClock } from '@/frames/register/registerTimes'
 import { DAMAGED_ATTEMPT_THRESHOLD } from '@/frames/register/uploadState'
-import { t } from '@/i18n/displayLanguage'
+import { t, tCount, tWith } from '@/i18n/displayLanguage'
 import type { GeoTree } from '@/services/geoTree/geoTree'
 import { poeDisplayName } from '@/services/poe/poeNames'
 import type { Fact } from '@/ui/FactList.vue'
@@ -73,7 +73,7 @@ function timeline(open: OpenCase): Fact[] {
   return [
     fact(
       'Case Opened',
-      lines(registerDateTime(opened_at) || '—', opener_name && `${t('by')} ${opener_name}`),
+      lines(registerDateTime(opened_at) || '—', opener_name && tWith('by {name}', { name: opener_name })),
     ),
     ...(dispositioned_at
       ? [fact('Dispositioned', lines(registerDateTime(dispositioned_at), codeText(final_disposition)))]
@@ -108,7 +108,7 @@ const diseases = ({ suspected_diseases }: OpenCase): CaseSection[] =>
           items: suspected_diseases.map(({ rank_order, disease_code, confidence, reasoning }) => ({
             badge: `#${rank_order}`,
             title: codeText(disease_code).toUpperCase(),
-            text: lines(confidence && `${confidence}% ${t('confidence')}`, reasoning),
+            text: lines(confidence && tWith('{percent}% confidence', { percent: confidence }), reasoning),
           })),
         },
       ]
@@ -161,7 +161,7 @@ function traveller(open: OpenCase, tree: GeoTree | undefined): CaseSection[] {
       facts: [
         verbatim('Full Name', open.traveler_full_name),
         fact('Gender', t(genderWord(open.traveler_gender))),
-        fact('Age', open.traveler_age_years == null ? null : `${open.traveler_age_years} ${t('years')}`),
+        fact('Age', open.traveler_age_years == null ? null : tCount(open.traveler_age_years, 'year')),
         verbatim('Date of Birth', open.traveler_dob),
         verbatim('Nationality', open.traveler_nationality_country_code),
         fact('Document Type', firstBlank(open.travel_document_type)),

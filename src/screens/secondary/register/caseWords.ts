@@ -1,10 +1,10 @@
-import { timeAgo } from '@/core/age'
+import { timeAgo } from '@/i18n/ago'
 import { codeText, plural } from '@/core/text'
 import type { SyncStatus } from '@/db/recordTypes'
 import { genderWord } from '@/frames/register/recordWords'
 import type { RegisterWords } from '@/frames/register/registerWords'
 import { DAMAGED_ATTEMPT_THRESHOLD } from '@/frames/register/uploadState'
-import { t } from '@/i18n/displayLanguage'
+import { t, tCount } from '@/i18n/displayLanguage'
 import type { Tone } from '@/ui/tone'
 import type { CaseRegisterRow } from './caseRow'
 
@@ -43,7 +43,7 @@ export const PAGE_WORDS: RegisterWords<CaseRegisterRow> = {
   full: 'These are the gravest cases. Search or filter to find others.',
   waiting: 'Unsynced',
   notUploaded: 'not yet on server',
-  offline: (cached) => `${t('Offline')} — ${plural(cached, t('cached record'), t('cached records'))}`,
+  offline: (cached) => `${t('Offline')} — ${tCount(cached, 'cached record')}`,
   damaged: {
     title: (count) => `${plural(count, 'Damaged Record')} Quarantined`,
     hint: `These records failed to sync ${DAMAGED_ATTEMPT_THRESHOLD} times and have been isolated to protect data integrity.`,

@@ -1,6 +1,6 @@
 import { formatCalendarDate, formatRecordTime } from '@/core/recordTime'
 import type { SelfScreeningRecord, TravelCompanion } from '@/db/selfScreeningRecord'
-import { t } from '@/i18n/displayLanguage'
+import { t, tWith } from '@/i18n/displayLanguage'
 import { isDeclaredFever } from '@/records/temperature'
 import type { Fact } from '@/ui/FactList.vue'
 import { listOf } from '../passRules'
@@ -32,8 +32,8 @@ const joined = (...parts: unknown[]): string => parts.filter(isGiven).join(' · 
 
 export const identityFacts = (record: SelfScreeningRecord): Fact[] => [
   fact('Full name', record.full_name),
-  fact('Sex', record.sex, {}),
-  fact('Age', record.age_years == null ? null : `${record.age_years} ${t('yrs')}`, {}),
+  fact('Sex', record.sex && t(record.sex), {}),
+  fact('Age', record.age_years == null ? null : tWith('{count} yrs', { count: record.age_years }), {}),
   ...given(date('Date of birth', record.date_of_birth)),
   fact('Nationality', record.nationality, {}),
   ...given(fact('Document', record.document)),
@@ -73,7 +73,7 @@ export const companionText = ({ relationship, age_years, seat_number }: TravelCo
   joined(
     relationship,
     age_years == null ? null : `${age_years}y`,
-    seat_number && `${t('seat')} ${seat_number}`,
+    seat_number && tWith('seat {seat}', { seat: seat_number }),
   )
 
 export const declarationFacts = (record: SelfScreeningRecord): Fact[] => [

@@ -1,8 +1,7 @@
 import { roleScope } from '@/access/scope'
 import type { SessionRecord } from '@/access/session'
-import { plural } from '@/core/text'
 import type { PassSummary, SelfScreeningRecord } from '@/db/selfScreeningRecord'
-import { t, tWith } from '@/i18n/displayLanguage'
+import { t, tCount, tWith } from '@/i18n/displayLanguage'
 import { hasDeclaredSymptoms, listOf, upper, type Enrichment } from '../passRules'
 
 export interface NextStep {
@@ -56,10 +55,10 @@ function flagsOf(record: SelfScreeningRecord): string {
   const band = upper(record.risk_band)
   const symptoms = listOf(record.symptoms).length
   return [
-    (band === 'HIGH' || band === 'MEDIUM') && `${t(band)} ${t('risk')}`,
+    (band === 'HIGH' || band === 'MEDIUM') && tWith('{level} risk', { level: t(band) }),
     record.feels_unwell && t('self-reported unwell'),
-    symptoms && plural(symptoms, t('symptom'), t('symptoms')),
-    record.suspected && `${t('possible')} ${record.suspected}`,
+    symptoms && tCount(symptoms, 'symptom'),
+    record.suspected && tWith('possible {disease}', { disease: record.suspected }),
   ]
     .filter(Boolean)
     .join(' · ')

@@ -37,4 +37,4 @@ export function reasonText({ status, lastError }: Pick<ListedModel, 'status' | '
 const megabytes = (bytes: number) => (bytes / 1_000_000).toFixed(1)
 
 export const progressText = ({ bytesSoFar, bytesTotal, progressPct }: ListedModel): string =>
-  `${megabytes(bytesSoFar)} MB ${t('of')} ${megabytes(bytesTotal)} MB · ${progressPct}%`
+  `${tWith('{done} MB of {all} MB', { done: megabytes(bytesSoFar), all: megabytes(bytesTotal) })} · ${progressPct}%`
