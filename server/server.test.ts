@@ -113,7 +113,6 @@ test('a restart loses no record, also after a crash in the middle of a write', a
 
 test('a void reaches the device that captured the traveller, and closes the referral', async () => {
   const { data } = await post('/primary-screenings', screening('s-1'))
-  const versionOnDevice = 4
   const voidAs = (user_id?: number) =>
     send('PATCH', `/primary-records/${data.id}/void`, { user_id, void_reason: 'Entered twice' })
   const ELSEWHERE = 8
@@ -124,7 +123,7 @@ test('a void reaches the device that captured the traveller, and closes the refe
     can_void: false,
     notification: { status: 'CLOSED' },
   })
-  expect(voided.data.record_version).toBeGreaterThan(versionOnDevice)
+  expect(voided.data.record_version).toBeGreaterThan(data.record_version)
   // A late repeat of the capture does not bring it back.
   await post('/primary-screenings', screening('s-1', { record_version: 9 }))
   expect((await get('/primary-records')).data.items[0].record_status).toBe('VOIDED')

@@ -161,12 +161,6 @@ export function storeScreening(database: Database, body: Body) {
   return { screening, referral }
 }
 
-/**
- * How far a device's own copy may lie above the version that it sent: one for the answer, one for the
- * referral's id. A void must lie above both, or the device that captured the traveller never takes it over.
- */
-const DEVICE_LEAD = 2
-
 export function voidScreening(
   database: Database,
   screening: ServerScreening,
@@ -177,7 +171,7 @@ export function voidScreening(
     ...screening,
     record_status: 'VOIDED',
     void_reason: reason,
-    record_version: screening.record_version + DEVICE_LEAD + 1,
+    record_version: screening.record_version + 1,
     updated_at: now(),
   }
   database.write(

@@ -234,12 +234,9 @@ async function sendWhole(
     emitSyncEvent('phase2-409-server-ahead', { client_uuid, server_id: serverId, msg: outcome.message })
     return followed
   }
-  await markFailed(STORE, sent, outcome.why, { is4xx: true })
   // A server that is a step behind does not refuse the case: it is led on before the next upload.
-  if (refusedAs === 'FAILED' && !isStepRefused(result))
-    await patchRecord(STORE, client_uuid, null, (stored) =>
-      isUpToDate(stored) ? stored : { ...stored, sync_status: 'FAILED' },
-    )
+  const leftAs = isStepRefused(result) ? undefined : refusedAs
+  await markFailed(STORE, sent, outcome.why, { is4xx: true, leftAs })
   return failure
 }
 

@@ -2,7 +2,7 @@ import { messageOf } from '@/core/errors'
 import { parseRecordTime } from '@/core/recordTime'
 import { readSignedInUser } from '@/access/session'
 import { inTransaction, plainCopy } from '@/db/operations'
-import type { SyncFields } from '@/db/recordTypes'
+import type { SyncFields, SyncStatus } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORE_KEY_PATHS, type StoreRecord } from '@/db/schema'
 import { hasUnsentWork } from '@/db/serverCopy'
@@ -134,13 +134,18 @@ export async function markSynced<S extends SyncedStore>(
 
 /**
  * The mark after a failure. A record that another uploader has brought up to date keeps its success, and
- * one that can't be sent yet is not written again for the same reason: an attempt clears the error.
+ * one that can't be sent yet is not written again for the same reason: an attempt clears the error. `leftAs`
+ * takes one that nobody has changed since out of the queue.
  */
 export async function markFailed<S extends SyncedStore>(
   store: S,
   record: StoreRecord<S>,
   message: string | null | undefined,
-  { is4xx = false, ...extra }: { is4xx?: boolean } & Partial<Pick<SyncFields, 'id' | 'server_id'>> = {},
+  {
+    is4xx = false,
+    leftAs = 'UNSYNCED',
+    ...extra
+  }: { is4xx?: boolean; leftAs?: SyncStatus } & Partial<Pick<SyncFields, 'id' | 'server_id'>> = {},
 ): Promise<void> {
   const now = serverNow()
   const last_sync_error = String(message || 'unknown').slice(0, 500)
@@ -150,7 +155,7 @@ export async function markFailed<S extends SyncedStore>(
     return {
       ...stored,
       ...extra,
-      sync_status: 'UNSYNCED',
+      sync_status: versionOf(stored) === versionOf(record) ? leftAs : 'UNSYNCED',
       last_sync_error,
       sync_retryable: true,
       _4xx_streak: (stored._4xx_streak ?? 0) + (is4xx ? 1 : 0),

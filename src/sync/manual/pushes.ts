@@ -11,11 +11,10 @@ import { serverIdOf } from '@/db/serverCopy'
 import { buildAlertBody } from '@/records/alertBody'
 import { buildAlertFollowupBody } from '@/records/alertFollowupBody'
 import { buildPoeContactBody } from '@/records/poeContact'
-import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { serverIdOfCase } from '../serverNumber'
-import { transmitScreening } from '../primaryTransmission'
 import { markFailed, markSynced, patchRecord, type SyncedStore } from '../recordState'
 import { transmitReport } from '../reportTransmission'
+import { transmitScreening } from '../screeningTransmission'
 import { serverNow } from '../serverTime'
 import { inTurn } from '../turns'
 import { uploadOutcome, type StoredAnswer, type UploadOutcome } from '../uploadOutcome'
@@ -101,15 +100,10 @@ async function settle<S extends SyncedStore>(
   return true
 }
 
-export const syncPrimary = pushOf(
-  STORES.PRIMARY_SCREENINGS,
-  ['gender', 'captured_at', 'poe_code'],
-  async (sent, user) => {
-    const hasCreator = buildPrimaryScreeningPayload(sent).captured_by_user_id
-    const outcome = await transmitScreening(sent, hasCreator ? {} : { captured_by_user_id: user.id })
-    return settle(STORES.PRIMARY_SCREENINGS, sent, outcome)
-  },
-)
+export const syncPrimary: Push = async ({ client_uuid }) => {
+  const outcome = await transmitScreening(client_uuid)
+  return outcome.kind === 'stored' || { error: outcome.why }
+}
 
 /** A case is completed and sent from its own screen, and by the engine. */
 export const syncSecondary: Push = async () => 'skipped'

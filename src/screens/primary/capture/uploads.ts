@@ -3,15 +3,11 @@ import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { messageOf } from '@/core/errors'
 import { isOnline } from '@/core/online'
-import { nowTimestamp } from '@/core/recordTime'
-import { dbGet, dbGetByIndex } from '@/db/operations'
-import type { PrimaryScreening } from '@/db/recordTypes'
-import { nextVersion, versionOf } from '@/db/recordVersion'
+import { dbGetByIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
-import { transmitScreening } from '@/sync/primaryTransmission'
-import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from '@/sync/recordState'
+import { transmitScreening } from '@/sync/screeningTransmission'
 import { waitingRecords } from '@/sync/storePass'
-import { inTurn, isUnderWay } from '@/sync/turns'
+import { isUnderWay } from '@/sync/turns'
 import { isLasting } from '@/sync/uploadOutcome'
 
 const STORE = STORES.PRIMARY_SCREENINGS
@@ -21,32 +17,6 @@ export interface UploadNotices {
   problem: (message: string) => void
   /** The server has this screening and its referral now. */
   referralUploaded: (clientUuid: string) => void
-}
-
-/**
- * An accepted screening counts one change for the server's answer, and one more for its referral's id.
- * Gives the record as it is stored now; null when it is gone.
- */
-async function countChange(clientUuid: string): Promise<PrimaryScreening | null> {
-  const outcome = await patchRecord(STORE, clientUuid, null, (stored) =>
-    isUpToDate(stored) ? answered(stored) : stored,
-  )
-  return outcome.ok ? outcome.record : null
-}
-
-/** What the server refuses stays put until somebody looks at it, unless it was changed or sent meanwhile. */
-async function markRejected(sent: PrimaryScreening, message: string): Promise<void> {
-  await patchRecord(STORE, sent.client_uuid, null, (stored) =>
-    stored.sync_status === 'SYNCED' || versionOf(stored) !== versionOf(sent)
-      ? stored
-      : {
-          ...stored,
-          sync_status: 'FAILED',
-          last_sync_error: message,
-          record_version: nextVersion(stored),
-          updated_at: nowTimestamp(),
-        },
-  )
 }
 
 /** How many screenings of the officer's point of entry the server refused: no upload here takes them up again. */
@@ -63,53 +33,19 @@ export function createUploads(notices: UploadNotices) {
   let isStopped = false
 
   /** Sends one screening that waits; tells whether the server has it now. */
-  async function postPrimaryScreening(clientUuid: string): Promise<boolean> {
-    const stored = await dbGet(STORE, clientUuid)
-    if (!stored || stored.sync_status === 'SYNCED') return stored !== null
-    const sent = await markAttempting(STORE, stored)
-    if (!sent) {
-      scheduleUploadRetry()
-      return false
-    }
-
-    const outcome = await transmitScreening(sent)
-    if (outcome.kind === 'stored') {
-      await markSynced(STORE, sent, { id: outcome.id })
-      const now = await countChange(clientUuid)
-      // A void made meanwhile is still to be sent. Where only another uploader tried too, it settles the rest.
-      return now?.record_status === sent.record_status || postPrimaryScreening(clientUuid)
-    }
-
-    if (isLasting(outcome)) {
-      await markRejected(sent, outcome.why)
+  async function upload(clientUuid: string): Promise<boolean> {
+    const outcome = await transmitScreening(clientUuid, { refusedAs: 'FAILED' })
+    if (outcome.kind === 'stored') return true
+    if (outcome.kind !== 'unsent' && isLasting(outcome))
       notices.problem(`Server rejected record: ${outcome.message ?? outcome.status}`)
-    } else {
-      await markFailed(STORE, sent, outcome.why)
-      scheduleUploadRetry()
-    }
+    else scheduleUploadRetry()
     return false
   }
 
-  const upload = (clientUuid: string) => inTurn(clientUuid, () => postPrimaryScreening(clientUuid))
-
-  async function uploadPrimaryNow(clientUuid: string): Promise<void> {
-    try {
-      await upload(clientUuid)
-    } catch (error) {
-      console.error('[PS] uploadPrimaryNow', error)
-      scheduleUploadRetry()
-    }
-  }
+  const uploadPrimaryNow = async (clientUuid: string): Promise<void> => void (await upload(clientUuid))
 
   async function uploadReferralNow(clientUuid: string): Promise<void> {
-    try {
-      if (!(await upload(clientUuid))) return
-      await countChange(clientUuid)
-      notices.referralUploaded(clientUuid)
-    } catch (error) {
-      console.error('[PS] uploadReferralNow', error)
-      scheduleUploadRetry()
-    }
+    if (await upload(clientUuid)) notices.referralUploaded(clientUuid)
   }
 
   /** Sends what waits at the officer's point of entry, one after another. */

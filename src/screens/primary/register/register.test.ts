@@ -240,14 +240,13 @@ describe('an upload', () => {
       sync_status: left,
       sync_attempt_count: 1,
       last_sync_error,
-      record_version: 1,
     })
   })
 
   it.each([
-    ['accepted', {}],
-    ['refused', { status: 422 }],
-  ])('leaves a void that came while it was %s to be sent', async (_name, answer) => {
+    ['accepted', {}, 'SYNCED'],
+    ['refused', { status: 422 }, 'UNSYNCED'],
+  ])('loses no void that came while it was being %s', async (_name, answer, sync_status) => {
     const record = screening(1)
     await dbPut(STORE, record)
     controls().disturb({ path: '/primary-screenings', delayMs: 100, ...answer })
@@ -255,7 +254,7 @@ describe('an upload', () => {
     await vi.waitFor(() => expect(controls().requests('/primary-screenings')).toHaveLength(1))
     await voidScreening(record.client_uuid, 'Captured twice')
     await uploading
-    expect(await stored(record)).toMatchObject({ record_status: 'VOIDED', sync_status: 'UNSYNCED' })
+    expect(await stored(record)).toMatchObject({ record_status: 'VOIDED', sync_status })
     await uploadScreening(record.client_uuid)
     expect(arrived()).toMatchObject([{ record_status: 'VOIDED', void_reason: 'Captured twice' }])
     expect((await stored(record)).sync_status).toBe('SYNCED')

@@ -1,0 +1,183 @@
+import { readSignedInUser } from '@/access/session'
+import { APP_CONFIG } from '@/core/appConfig'
+import { messageOf } from '@/core/errors'
+import { nowTimestamp } from '@/core/recordTime'
+import { dbGet, dbGetByIndex, inTransaction, type WriteTransaction } from '@/db/operations'
+import type { PrimaryScreening, SyncStatus } from '@/db/recordTypes'
+import { nextVersion } from '@/db/recordVersion'
+import { STORES } from '@/db/schema'
+import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
+import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
+import { closeReferrals } from '@/records/primaryScreening'
+import { emitSyncEvent, syncLog } from './events'
+import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from './recordState'
+import { reportedRequest } from './reportedRequest'
+import { confirmNumber } from './serverNumber'
+import { isClientError } from './stores/outcome'
+import type { ServerNumber } from './trustedNumbers'
+import { inTurn } from './turns'
+import { isLasting, uploadOutcome, type StoredAnswer, type UploadOutcome } from './uploadOutcome'
+
+const STORE = STORES.PRIMARY_SCREENINGS
+
+export interface ScreeningSender {
+  /** Members that an uploader adds to the upload's body. */
+  beside?: Record<string, unknown>
+  /** What a screening becomes that the server refuses; the engine goes on trying either way. */
+  refusedAs?: SyncStatus
+}
+
+export type ScreeningOutcome =
+  | UploadOutcome
+  /** It can't be sent as it is, or somebody was writing to it. */
+  | { kind: 'unsent'; why: string }
+
+interface ScreeningAnswer extends StoredAnswer {
+  notification?: { id?: number | null } | null
+}
+
+/**
+ * Carries a screening to the server, and its void when it is void, and marks on it and on its referral what
+ * became of that: for the capture screen, the register, the sync centre and the sync engine alike. It never
+ * rejects.
+ */
+export const transmitScreening = (
+  clientUuid: string,
+  sender: ScreeningSender = {},
+): Promise<ScreeningOutcome> =>
+  inTurn(clientUuid, () => transmit(clientUuid, sender)).catch((error: unknown) => {
+    syncLog('error', 'a screening could not be sent', messageOf(error))
+    return { kind: 'unsent', why: messageOf(error) || 'Unknown' }
+  })
+
+const isComplete = ({ gender, captured_at, poe_code }: PrimaryScreening) =>
+  Boolean(gender && captured_at && poe_code)
+
+async function transmit(clientUuid: string, sender: ScreeningSender): Promise<ScreeningOutcome> {
+  const stored = await dbGet(STORE, clientUuid)
+  if (!stored) return { kind: 'unsent', why: 'The record is no longer on this device' }
+  const known = serverIdOf(stored)
+  if (known && !hasUnsentWork(stored)) return { kind: 'stored', id: known }
+  if (!isComplete(stored)) {
+    await markFailed(STORE, stored, 'Pre-flight: required fields missing')
+    return { kind: 'unsent', why: 'Pre-flight validation failed' }
+  }
+  const sent = await markAttempting(STORE, stored)
+  if (!sent) return { kind: 'unsent', why: 'The record was edited meanwhile' }
+
+  const isVoid = sent.record_status === 'VOIDED'
+  const outcome = await (isVoid ? requestVoid(sent, sent.void_reason, sender) : upload(sent, sender))
+  if (outcome.kind !== 'stored') {
+    await markFailed(STORE, sent, outcome.why, {
+      is4xx: isLasting(outcome, isClientError),
+      leftAs: isLasting(outcome) ? sender.refusedAs : undefined,
+    })
+    return outcome
+  }
+  const { id } = outcome
+  await markSynced(STORE, sent, { id, server_id: id })
+  emitSyncEvent('primary-synced', { client_uuid: clientUuid, server_id: id })
+  // A void made meanwhile goes at once. Where only another tab tried too, that one settles the rest.
+  const now = await dbGet(STORE, clientUuid)
+  return now && now.record_status !== sent.record_status ? transmit(clientUuid, sender) : outcome
+}
+
+async function upload(screening: PrimaryScreening, { beside }: ScreeningSender): Promise<UploadOutcome> {
+  const payload = buildPrimaryScreeningPayload(screening)
+  const result = await reportedRequest<ScreeningAnswer>('/primary-screenings', {
+    body: {
+      ...payload,
+      captured_by_user_id: payload.captured_by_user_id || readSignedInUser().id,
+      ...beside,
+    },
+    timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
+  })
+  const outcome = uploadOutcome(result, screening)
+  // Should this fail, or the page end here, the screening is sent again and heals both.
+  if (outcome.kind === 'stored')
+    await linkServerReferral(screening, result.body?.data?.notification?.id).catch((error: unknown) =>
+      syncLog('warn', 'primary→notification id propagation failed', messageOf(error)),
+    )
+  return outcome
+}
+
+/** Writes the server's referral id into the referral that this device made for a screening. */
+async function linkServerReferral(
+  screening: Pick<PrimaryScreening, 'client_uuid' | 'referral_created'>,
+  referralId: ServerNumber | null | undefined,
+): Promise<void> {
+  if (!referralId || screening.referral_created !== 1) return
+  const referrals = await dbGetByIndex(STORES.NOTIFICATIONS, 'primary_screening_id', screening.client_uuid)
+  for (const referral of referrals) {
+    if (referral.id === referralId && isUpToDate(referral)) continue
+    await patchRecord(STORES.NOTIFICATIONS, referral.client_uuid, null, (stored) => ({
+      ...answered(stored),
+      id: referralId,
+      server_id: referralId,
+    }))
+  }
+}
+
+/** The register's copies of other devices' screenings lack what only the capture form knows. */
+const isCopy = (screening: PrimaryScreening): boolean => screening.created_by_user_id == null
+
+/**
+ * Has the server void a screening, under the number that it has there today. One that was captured here is sent
+ * along whole: the server may have lost it, or its answer got lost.
+ */
+async function requestVoid(
+  screening: PrimaryScreening,
+  void_reason: string | null,
+  sender: ScreeningSender = {},
+): Promise<UploadOutcome> {
+  const confirmed = isCopy(screening) ? await confirmNumber(STORE, screening) : null
+  const there = confirmed && confirmed.kind !== 'lost' ? confirmed : await upload(screening, sender)
+  if (there.kind !== 'stored') return there
+  const { id } = there
+  // Should the void fail, the device still knows that the server has the record.
+  if (id !== serverIdOf(screening))
+    await patchRecord(STORE, screening.client_uuid, null, (stored) => ({ ...stored, id, server_id: id }))
+  const result = await reportedRequest<StoredAnswer>(
+    `/primary-records/${encodeURIComponent(String(id))}/void`,
+    {
+      method: 'PATCH',
+      body: { user_id: readSignedInUser().id ?? screening.created_by_user_id, void_reason },
+      timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
+    },
+  )
+  return uploadOutcome(result, screening, { addressedId: id })
+}
+
+/**
+ * Voids a screening on the server first, and only when that is done here together with its referral. The device
+ * may hold no more of it than its names.
+ */
+export const transmitVoid = (
+  named: Pick<PrimaryScreening, 'client_uuid' | 'id'>,
+  reason: string,
+): Promise<UploadOutcome> =>
+  inTurn(named.client_uuid, async () => {
+    const held = (await dbGet(STORE, named.client_uuid)) ?? (named as PrimaryScreening)
+    const outcome = await requestVoid(held, reason)
+    if (outcome.kind === 'stored') await markVoided(named.client_uuid, reason)
+    return outcome
+  })
+
+async function markVoided(clientUuid: string, void_reason: string): Promise<void> {
+  const mark = async (transaction: WriteTransaction) => {
+    const stored = await transaction.get(STORE, clientUuid)
+    if (!stored) return
+    const record_version = nextVersion(stored)
+    transaction.put(STORE, {
+      ...stored,
+      record_status: 'VOIDED',
+      void_reason,
+      can_void: false,
+      record_version,
+      ...(isUpToDate(stored) && { last_synced_record_version: record_version }),
+      updated_at: nowTimestamp(),
+    })
+    await closeReferrals(transaction, stored)
+  }
+  await inTransaction([STORE, STORES.NOTIFICATIONS], 'void aborted', mark)
+}
