@@ -13,10 +13,10 @@ export function toCelsius(value: unknown, unit?: unknown): number | null {
     : degrees
 }
 
-/** What a living person can have; a reading beyond it is a slip. */
-export const LOWEST_BODY_C = 25
-export const HIGHEST_BODY_C = 45
-const isOfABody = (celsius: number) => celsius >= LOWEST_BODY_C && celsius <= HIGHEST_BODY_C
+/** What a thermometer can show of a living person; a reading beyond it is a slip. */
+export const PLAUSIBLE_C = { lowest: 25, highest: 45 }
+export const isPlausible = (celsius: number): boolean =>
+  celsius >= PLAUSIBLE_C.lowest && celsius <= PLAUSIBLE_C.highest
 
 /**
  * The degrees Celsius that a traveller declared in his own words: "36,8 C", "100.4 F", "38". No number is a body's
@@ -25,7 +25,7 @@ const isOfABody = (celsius: number) => celsius >= LOWEST_BODY_C && celsius <= HI
 export function declaredCelsius(text: unknown): number | null {
   for (const [number] of String(text ?? '').matchAll(/\d+(?:[.,]\d+)?/g)) {
     const degrees = Number(number.replace(',', '.'))
-    const celsius = [degrees, toCelsius(degrees, 'F')!].find(isOfABody)
+    const celsius = [degrees, toCelsius(degrees, 'F')!].find(isPlausible)
     if (celsius !== undefined) return Math.round(celsius * 10) / 10
   }
   return null

@@ -1,5 +1,5 @@
 import { isFlagSet } from '@/core/text'
-import { toCelsius as celsiusOf } from '@/records/temperature'
+import { isPlausible, toCelsius as celsiusOf } from '@/records/temperature'
 
 /* What score and pattern alerts read in a case. */
 
@@ -23,7 +23,7 @@ export interface ScoredCase {
 /** Degrees that a living person can have, to two decimals; others count as not measured. */
 export function toCelsius(value: unknown, unit?: unknown): number | null {
   const celsius = celsiusOf(value, unit)
-  return celsius === null || celsius < 25 || celsius > 45 ? null : Math.round(celsius * 100) / 100
+  return celsius !== null && isPlausible(celsius) ? Math.round(celsius * 100) / 100 : null
 }
 
 /** Null when it was not taken, NaN when it is no number: that one is neither high nor low nor normal. */

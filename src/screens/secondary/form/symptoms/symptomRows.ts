@@ -2,7 +2,7 @@ import { newUuid } from '@/core/ids'
 import type { CaseSymptom } from '@/db/recordTypes'
 import { feverMarks } from '@/records/engineInputs'
 import { SYMPTOM_CODES } from '@/records/symptomGroups'
-import { toCelsius } from '@/records/temperature'
+import { isPlausible, toCelsius } from '@/records/temperature'
 import type { CaseFormState, SymptomRow } from '../caseFormState'
 
 const newRow = (state: CaseFormState, symptom_code: string): SymptomRow => ({
@@ -30,15 +30,12 @@ export function tapSymptom(state: CaseFormState, code: string): void {
 export const highFeverRow = (state: CaseFormState): SymptomRow =>
   (state.symptoms.high_fever ??= newRow(state, 'high_fever'))
 
-/** What a thermometer can show of somebody who walks. */
-export const PLAUSIBLE_C = { lowest: 25, highest: 45 }
-
 /** No reading, or one that can be true: 385 is a slip, and no fever. */
 export function isTemperatureSound({ vitals }: Pick<CaseFormState, 'vitals'>): boolean {
   const { temperature_value, temperature_unit } = vitals
   const celsius = toCelsius(temperature_value, temperature_unit)
   if (celsius === null) return temperature_value === null || temperature_value === ''
-  return celsius >= PLAUSIBLE_C.lowest && celsius <= PLAUSIBLE_C.highest
+  return isPlausible(celsius)
 }
 
 /** The fever marks that the reading stands for; a slip stands for none. */
