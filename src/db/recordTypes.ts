@@ -80,6 +80,8 @@ export interface PrimaryScreening extends RecordEnvelope {
   referral_created: Flag
   record_status: 'COMPLETED' | 'VOIDED'
   void_reason: string | null
+  /** Who voided it on this device; another officer may be signed in when the server hears of it. */
+  voided_by_user_id?: number | null
   traveler_nationality_country_code: string | null
   travel_document_type: string | null
   travel_document_number: string | null

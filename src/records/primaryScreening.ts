@@ -1,4 +1,4 @@
-import type { SessionRecord } from '@/access/session'
+import { readSignedInUser, type SessionRecord } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { newUuid } from '@/core/ids'
 import { nowTimestamp } from '@/core/recordTime'
@@ -212,10 +212,13 @@ export async function voidScreening(clientUuid: string, reason: string): Promise
   const mark = async (transaction: WriteTransaction): Promise<boolean> => {
     const screening = await transaction.get(STORES.PRIMARY_SCREENINGS, clientUuid)
     if (!screening) return false
+    // Voided in another tab, with the reason given there.
+    if (screening.record_status === 'VOIDED') return true
     transaction.put(STORES.PRIMARY_SCREENINGS, {
       ...screening,
       record_status: 'VOIDED',
       void_reason,
+      voided_by_user_id: readSignedInUser().id,
       sync_status: 'UNSYNCED',
       record_version: nextVersion(screening),
       updated_at: nowTimestamp(),

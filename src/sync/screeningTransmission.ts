@@ -137,11 +137,12 @@ async function requestVoid(
   // Should the void fail, the device still knows that the server has the record.
   if (id !== serverIdOf(screening))
     await patchRecord(STORE, screening.client_uuid, null, (stored) => ({ ...stored, id, server_id: id }))
+  const user_id = screening.voided_by_user_id ?? readSignedInUser().id ?? screening.created_by_user_id
   const result = await reportedRequest<StoredAnswer>(
     `/primary-records/${encodeURIComponent(String(id))}/void`,
     {
       method: 'PATCH',
-      body: { user_id: readSignedInUser().id ?? screening.created_by_user_id, void_reason },
+      body: { user_id, void_reason },
       timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
     },
   )

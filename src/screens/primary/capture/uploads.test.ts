@@ -13,6 +13,7 @@ import { pushPrimary } from '@/sync/stores/primaryScreenings'
 import { startServer, type RunningServer } from '@server/app'
 import { createUploads } from './uploads'
 
+let signedIn: object
 const officer = { id: 1, role_key: 'POE_PRIMARY', poe_code: 'QL-A-001', country_code: 'QL' }
 const traveller: CaptureValues = {
   direction: 'ENTRY',
@@ -36,13 +37,14 @@ beforeAll(async () => {
   server = await startServer({ dataDir: mkdtempSync(join(tmpdir(), 'capture-')), testControls: true })
   globalThis.SERVER_URL = `${server.address}/api`
   vi.stubGlobal('navigator', { onLine: true, userAgent: '' })
-  vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify(officer) })
+  vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify(signedIn) })
 })
 afterAll(async () => {
   uploads.stop()
   await server.close()
 })
 beforeEach(() => {
+  signedIn = officer
   server.controls!.reset()
   problem.mockClear()
   vi.spyOn(console, 'log').mockImplementation(() => {})
@@ -147,6 +149,14 @@ it('carries a void that was made while the screening was on its way', async () =
   expect(await stored(client_uuid)).toMatchObject({ record_status: 'VOIDED', sync_status: 'SYNCED' })
   const onServer = [...server.database.table<{ id: number; client_uuid: string }>('screenings').all()]
   expect(onServer.find((each) => each.client_uuid === client_uuid)).toMatchObject({ record_status: 'VOIDED' })
+})
+
+it('sends a void in the name of who made it, whoever holds the phone by then', async () => {
+  const { client_uuid } = (await captureScreening(officer, symptomatic)).screening
+  await voidScreening(client_uuid, 'Entered twice by mistake')
+  signedIn = { ...officer, id: 8 }
+  await uploads.uploadReferralNow(client_uuid)
+  expect(server.controls!.requests('/void')).toMatchObject([{ body: { user_id: officer.id } }])
 })
 
 it("a void brings the referral's id too, where the upload's answer was missed", async () => {
