@@ -3,7 +3,7 @@ import { readSignedInUser } from '@/access/session'
 import { formatRecordTime } from '@/core/recordTime'
 import { poeDisplayName } from '@/services/poe/poeNames'
 import { periodLabel } from '@/ui/report/periods'
-import type { ReportHead } from '@/ui/report/reportDocument'
+import type { Report, ReportHead } from '@/ui/report/reportDocument'
 import type { Remark } from './data/missing'
 import { reportScope } from './data/scope'
 
@@ -62,6 +62,13 @@ export interface Loaded {
 /** A remark as the paper has it. */
 export const remarkText = ([phrase, values]: Remark): string =>
   phrase.replace(/\{(\w+)\}/g, (_place, name: string) => values[name] ?? '')
+
+/** Whoever holds the paper has no other way to learn what it leaves out. */
+export function noteMissing(report: Pick<Report, 'section' | 'note'>, remarks: readonly Remark[]): void {
+  if (!remarks.length) return
+  report.section('Completeness', 40)
+  report.note(remarks.map(remarkText).join(' '))
+}
 
 /** "primary-screening-report-Halden_Airport-2026-01-31-08-05-59.pdf", in UTC. */
 export function reportFileName(

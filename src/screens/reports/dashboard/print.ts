@@ -3,7 +3,7 @@ import { createReport } from '@/ui/report/reportDocument'
 import type { CaseFigures } from '../figures/caseFigures'
 import type { ScreeningFigures } from '../figures/screeningFigures'
 import type { Remark } from '../data/missing'
-import { remarkText, reportFileName, reportHead } from '../reportHead'
+import { noteMissing, reportFileName, reportHead } from '../reportHead'
 import { riskRows } from './riskRows'
 
 export interface DashboardFigures {
@@ -28,7 +28,7 @@ export async function printDashboard(
     filters: [],
   })
   const report = await createReport(head)
-  for (const remark of remarks) report.note(remarkText(remark))
+  noteMissing(report, remarks)
   report.section('Overview')
   report.kpiGrid([
     { label: 'Travellers screened', value: total },

@@ -22,6 +22,8 @@ interface Known {
   /** What the device has of each kind of the server's records; null before it has looked. */
   fetching: readonly (Fetching | null)[]
   isFetching: boolean
+  /** Long enough for an officer to wonder. */
+  isSlow: boolean
   /** Whether the server answered everything when it was last asked; null before that. */
   hasAnswered: boolean | null
 }
@@ -47,7 +49,7 @@ function serverRemark({ fetching, isFetching, hasAnswered }: Known, progress: Mi
 
 /** What a report does not hold yet, or can't. */
 export function missingFrom(known: Known): Missing {
-  const { period, readUpTo, fetching, isFetching } = known
+  const { period, readUpTo, fetching, isFetching, isSlow } = known
   const parts = fetching.flatMap((each) => each?.progress ?? [])
   const progress = parts.length
     ? {
@@ -55,13 +57,16 @@ export function missingFrom(known: Known): Missing {
         of: parts.reduce((sum, { of }) => sum + of, 0),
       }
     : null
+  const isUnderWay = readUpTo !== null || isFetching
   const remarks: Remark[] = []
-  if (readUpTo !== null)
+  if (readUpTo === null) remarks.push(...serverRemark(known, progress))
+  else
     remarks.push([
       'From {day} on so far; older records are being read.',
       { day: formatCalendarDate(readUpTo) },
     ])
-  else remarks.push(...serverRemark(known, progress))
+  // What is there in a moment needs no remark.
+  if (isUnderWay && !isSlow) remarks.length = 0
   if (period === 'all')
     remarks.push([
       'Before {day} only records on this device are counted.',
@@ -71,6 +76,6 @@ export function missingFrom(known: Known): Missing {
     remarks,
     isComplete: readUpTo === null && fetching.every((each) => !each || each.isWhole),
     isOnItsWay: readUpTo !== null || fetching.some((each) => !each || (isFetching && !each.isWhole)),
-    progress: isFetching ? progress : null,
+    progress: isFetching && isSlow ? progress : null,
   }
 }

@@ -13,6 +13,8 @@ const REFRESH_MS = 30_000
 const LONGEST_WAIT_MS = 12_000
 /** Figures that count up are read no better when they change at every page. */
 const SHOW_EVERY_MS = 2000
+/** A server that answers sooner needs no remark. */
+const REMARKED_AFTER_MS = 1000
 
 type User = Partial<SessionRecord>
 
@@ -62,6 +64,7 @@ export function useReportData(
   /** The day up to which the device is read; null once that is the whole period. */
   const readUpTo = ref<string | null>(null)
   const isFetching = ref(false)
+  const isSlow = ref(false)
   const hasAnswered = ref<boolean | null>(null)
   /** The period that the device was last read for. */
   let readPeriod: string | null = null
@@ -97,7 +100,7 @@ export function useReportData(
   /** Tells whether the server answered everything. */
   async function fetchRest(user: User, days: Days, isWanted: () => boolean): Promise<boolean> {
     const upTo = readingSteps(days.period).at(-1)!
-    let shownAt = Date.now()
+    let shownAt = 0
     const results = lists.map(async (list) => {
       const isWhole = await list.source.fetchRest(user, {
         ...days,
@@ -106,7 +109,7 @@ export function useReportData(
           void lookAtServerPart(user, days)
           if (Date.now() - shownAt < SHOW_EVERY_MS) return
           shownAt = Date.now()
-          void list.readSince(user, upTo).catch(() => {})
+          void list.readSince(user, upTo).then(show, () => {})
         },
       })
       await list.readSince(user, upTo)
@@ -118,6 +121,7 @@ export function useReportData(
   async function run(chosen: string): Promise<void> {
     const isWanted = () =>
       isShown && period() === chosen && (isAwaited || document.visibilityState !== 'hidden')
+    const remarked = setTimeout(() => (isSlow.value = true), REMARKED_AFTER_MS)
     const watchdog = setTimeout(() => {
       loading.value = false
       if (ready.value || isReading) return
@@ -139,7 +143,8 @@ export function useReportData(
       console.debug(`${logName} server fetch skipped:`, messageOf(error))
     } finally {
       clearTimeout(watchdog)
-      isFetching.value = false
+      clearTimeout(remarked)
+      isFetching.value = isSlow.value = false
     }
   }
 
@@ -180,6 +185,7 @@ export function useReportData(
       readUpTo: readUpTo.value,
       fetching: lists.map((list) => list.fetching.value),
       isFetching: isFetching.value,
+      isSlow: isSlow.value,
       hasAnswered: hasAnswered.value,
     }),
   )

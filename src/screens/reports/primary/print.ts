@@ -2,7 +2,7 @@ import { poeDisplayName } from '@/services/poe/poeNames'
 import { printedChart, type ChartSurface } from '@/ui/chart/charts'
 import { createReport } from '@/ui/report/reportDocument'
 import type { ScreeningFigures, ScreeningFilters } from '../figures/screeningFigures'
-import { remarkText, reportFileName, reportHead, type Loaded } from '../reportHead'
+import { noteMissing, reportFileName, reportHead, type Loaded } from '../reportHead'
 import { symptomLabel } from '../words'
 import { METHOD, stagesOf } from './texts'
 
@@ -35,7 +35,7 @@ export async function printPrimaryReport(
     ],
   })
   const report = await createReport(head)
-  for (const remark of loaded.remarks) report.note(remarkText(remark))
+  noteMissing(report, loaded.remarks)
   report.section('Key indicators')
   report.kpiGrid([
     { label: 'Travellers screened', value: total },

@@ -2,7 +2,7 @@ import { poeDisplayName } from '@/services/poe/poeNames'
 import { printedChart, type ChartSurface } from '@/ui/chart/charts'
 import { createReport, type BarRow } from '@/ui/report/reportDocument'
 import type { CaseFilters } from '../figures/caseFigures'
-import { remarkText, reportFileName, reportHead, type Loaded } from '../reportHead'
+import { noteMissing, reportFileName, reportHead, type Loaded } from '../reportHead'
 import { diseaseRows, METHOD, originRows, riskShares, syndromeRows, type SecondaryFigures } from './texts'
 
 /** The first one just fits on the first page. */
@@ -35,7 +35,7 @@ export async function printSecondaryReport(
     ],
   })
   const report = await createReport(head)
-  for (const remark of loaded.remarks) report.note(remarkText(remark))
+  noteMissing(report, loaded.remarks)
   /** A short list and its heading share a page; nothing when it is empty. */
   function listed(title: string, rows: BarRow[], accent?: 'accent' | 'bad'): void {
     if (!rows.length) return
