@@ -47,6 +47,8 @@ export function keepFinding<S extends StoreName, T>(
   async function lookEverywhere() {
     found.clear()
     if (!within) return readThrough(store, (record) => note(keyOf(store, record), record))
+    // The index knows of all that was written until now.
+    changed.clear()
     for (const range of within.ranges)
       for (const key of await dbKeysByIndex(store, within.index, range)) changed.add(key)
   }

@@ -76,7 +76,7 @@ export function startSyncEngine(): void {
       syncLog('error', 'reports not sent', messageOf(error)),
     )
   })
-  setTimeout(() => void requeueLeftBehind(), SEARCH_DELAY_MS)
+  void requeueLeftBehind(SEARCH_DELAY_MS)
   globalThis.__SYNC_NOW__ = (reason = 'global-kick') => kick(reason)
   globalThis.__SYNC_FLUSH__ = (reason = 'global-flush') => flushAll(reason)
   syncLog('log', 'started', { POLL_MS_VISIBLE, POLL_MS_HIDDEN, HTTP_TIMEOUT_MS: APP_CONFIG.SYNC_TIMEOUT_MS })

@@ -1,5 +1,6 @@
 import { messageOf } from '@/core/errors'
 import { readJson, writeJson } from '@/core/storage'
+import { dbGetAfter } from '@/db/operations'
 import { readThrough } from '@/db/readThrough'
 import type { SyncFields } from '@/db/recordTypes'
 import { STORES, type StoreName } from '@/db/schema'
@@ -42,19 +43,27 @@ async function search(store: Searched): Promise<void> {
   )
 }
 
+const searchedStores = () => readJson<StoreName[]>(SEARCHED_KEY) ?? []
+const noteSearched = (store: Searched) => writeJson(SEARCHED_KEY, [...searchedStores(), store])
+const notSearched = () => SEARCHED.filter((store) => !searchedStores().includes(store))
+
+async function forEachNotSearched(work: (store: Searched) => Promise<void>): Promise<void> {
+  for (const store of notSearched())
+    await work(store).catch((error: unknown) => syncLog('warn', `left behind in ${store}`, messageOf(error)))
+}
+
 /**
  * Puts such records back into the queue. Only reading everything finds them, so it is done once on a device, in
  * idle moments and one store after another; a page that ends too soon leaves the rest to the next one.
  */
-export async function requeueLeftBehind(): Promise<void> {
-  for (const store of SEARCHED) {
-    const done = readJson<StoreName[]>(SEARCHED_KEY) ?? []
-    if (done.includes(store)) continue
-    try {
-      await search(store)
-      writeJson(SEARCHED_KEY, [...done, store])
-    } catch (error) {
-      syncLog('warn', `left behind in ${store}`, messageOf(error))
-    }
-  }
+export async function requeueLeftBehind(afterMs = 0): Promise<void> {
+  // What is empty now will hold nothing of an older build.
+  await forEachNotSearched(async (store) => {
+    if (!(await dbGetAfter(store, null, 1)).records.length) noteSearched(store)
+  })
+  await new Promise((resolve) => setTimeout(resolve, afterMs))
+  await forEachNotSearched(async (store) => {
+    await search(store)
+    noteSearched(store)
+  })
 }

@@ -74,8 +74,9 @@ const shortlyBefore = (time: string) =>
 
 export function createServerRecords<Item extends { client_uuid?: string }>(side: ServerSide<Item>) {
   const { store, path, order, take } = side
-  /** Also where the device had no room to remember it. */
   const known = new Map<string, Taken>()
+  /** Once a record found no room, nothing more is remembered: after a restart it must be asked for again. */
+  let hasRoom = true
 
   async function takenBy({ id, role_key, poe_code }: Partial<SessionRecord>): Promise<Taken> {
     // Whoever is given another post sees other records.
@@ -120,9 +121,8 @@ export function createServerRecords<Item extends { client_uuid?: string }>(side:
    */
   async function fetchRest(user: Partial<SessionRecord>, wanted: Wanted): Promise<boolean> {
     const taken = await takenBy(user)
-    let isKept = true
     const keep = async () => {
-      if (isKept) await dbPut(STORES.SYNC_BATCHES, taken as never).catch(() => {})
+      if (hasRoom) await dbPut(STORES.SYNC_BATCHES, taken as never).catch(() => {})
     }
 
     async function takeAll(kind: string, begin: () => Pull['query']): Promise<Pull | null> {
@@ -130,7 +130,7 @@ export function createServerRecords<Item extends { client_uuid?: string }>(side:
       for (;;) {
         const answer = wanted.isWanted() ? await ask(user, pull) : null
         if (!answer) return null
-        if (answer.items.length) isKept = (await take(answer.items)) && isKept
+        if (answer.items.length) hasRoom = (await take(answer.items)) && hasRoom
         if (answer.isLast) break
         pull.page += 1
         pull.total = answer.total
