@@ -4,14 +4,6 @@ import type { Tone } from '@/ui/tone'
 
 /* How the screens of alerts show them. */
 
-const RISK_TONES: Readonly<Record<string, Tone>> = {
-  CRITICAL: 'critical',
-  HIGH: 'high',
-  MEDIUM: 'warning',
-  LOW: 'ok',
-}
-export const riskTone = (risk: string | null | undefined): Tone => RISK_TONES[risk ?? ''] ?? 'neutral'
-
 /** Open is amber: red stays for what is late or critical. */
 export const STATUS_TONES: Readonly<Record<string, Tone>> = {
   OPEN: 'warning',

@@ -5,7 +5,8 @@ import type { CaseFileScreening } from '@/records/caseFile'
 import { toCelsius } from '@/records/temperature'
 import type { Figure } from '@/ui/FiguresStrip.vue'
 import type { Tone } from '@/ui/tone'
-import { riskTone, STATUS_TONES } from '../alertWords'
+import { riskTone } from '@/ui/tone'
+import { STATUS_TONES } from '../alertWords'
 
 /* What the war room says about an alert before anybody has scrolled. */
 

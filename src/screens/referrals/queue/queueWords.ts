@@ -34,9 +34,6 @@ export function degreesTone({
   return flag === 'HIGH' ? 'high' : undefined
 }
 
-const PRIORITY_TONES: Readonly<Record<string, Tone>> = { CRITICAL: 'critical', HIGH: 'high' }
-export const priorityTone = (priority: string): Tone => PRIORITY_TONES[priority] ?? 'neutral'
-
 export const genderText = (gender: string | null): string => (gender ? t(genderLabel(gender)) : '')
 
 /** The traveller, as far as known. */

@@ -9,8 +9,9 @@ import type { GeoTree } from '@/services/geoTree/geoTree'
 import { poeDisplayName } from '@/services/poe/poeNames'
 import type { Fact } from '@/ui/FactList.vue'
 import type { Tone } from '@/ui/tone'
+import { riskTone } from '@/ui/tone'
 import type { OpenCase } from './caseDetail'
-import { riskTone, SYNC_LABELS } from './caseWords'
+import { SYNC_LABELS } from './caseWords'
 
 /* What the sheet says of a case, tab by tab. The analysis has a view of its own. */
 

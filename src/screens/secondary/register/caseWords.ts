@@ -5,7 +5,6 @@ import { genderWord } from '@/frames/register/recordWords'
 import type { RegisterWords } from '@/frames/register/registerWords'
 import { DAMAGED_ATTEMPT_THRESHOLD } from '@/frames/register/uploadState'
 import { t, tCount } from '@/i18n/displayLanguage'
-import type { Tone } from '@/ui/tone'
 import type { CaseRegisterRow } from './caseRow'
 
 export const SYNC_LABELS: Readonly<Record<SyncStatus, string>> = Object.freeze({
@@ -13,14 +12,6 @@ export const SYNC_LABELS: Readonly<Record<SyncStatus, string>> = Object.freeze({
   UNSYNCED: 'Not Synced',
   FAILED: 'Sync Failed',
 })
-
-const RISK_TONES: Readonly<Record<string, Tone>> = Object.freeze({
-  CRITICAL: 'critical',
-  HIGH: 'high',
-  MEDIUM: 'warning',
-  LOW: 'ok',
-})
-export const riskTone = (risk: unknown): Tone => RISK_TONES[String(risk)] ?? 'ok'
 
 /** The traveller, or what is known of a nameless one. */
 export const travellerName = ({ traveler_full_name, traveler_gender }: CaseRegisterRow): string =>

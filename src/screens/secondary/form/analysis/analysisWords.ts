@@ -9,13 +9,6 @@ import type { CaseFormState } from '../caseFormState'
 
 type Symptoms = CaseFormState['symptoms']
 
-export const RISK_TONES: Readonly<Record<string, Tone>> = {
-  CRITICAL: 'critical',
-  HIGH: 'high',
-  MEDIUM: 'warning',
-  LOW: 'ok',
-}
-
 const FLAG_BANNERS: Readonly<Record<string, string>> = {
   VHF_PROTOCOL_ACTIVATED: '🔴 VHF PROTOCOL ACTIVATED — Full PPE & Isolation',
   AFP_SURVEILLANCE_ACTIVATED: '⚠ AFP SURVEILLANCE ACTIVATED — Stool specimens × 2',
