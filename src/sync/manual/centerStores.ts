@@ -45,7 +45,7 @@ export const SYNC_CENTER_STORES: readonly CenterStore[] = [
   {
     key: STORES.SECONDARY_SCREENINGS,
     label: 'Secondary Cases',
-    desc: 'Multi-phase sync — open case view to upload',
+    desc: 'Cases of referred travellers',
     push: syncSecondary,
   },
   {

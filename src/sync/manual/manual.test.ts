@@ -125,7 +125,7 @@ describe('the figures', () => {
 })
 
 describe('a run over everything', () => {
-  it('sends parents first, hands their numbers on, and leaves cases to their own screen', async () => {
+  it('sends parents first and hands their numbers on', async () => {
     const caseUuid = await openedCase()
     const { screening, referral } = await capture(true)
     const voided = await capture()
@@ -159,7 +159,7 @@ describe('a run over everything', () => {
     const outcome = await syncNow(({ label }) => labels.add(label))
     expect(outcome).toEqual({
       level: 'warn',
-      title: '5 uploaded · 1 failed',
+      title: '6 uploaded · 1 failed',
       desc: 'First error: Pre-flight validation failed',
     })
     expect([...labels]).toEqual([
@@ -185,7 +185,7 @@ describe('a run over everything', () => {
       last_sync_error: 'Pre-flight: required fields missing',
     })
     // What was sent here is at rest for the engine too.
-    expect((await getPendingCounts()).map(({ pending }) => pending)).toEqual([1, 0, 1, 0, 0])
+    expect((await getPendingCounts()).map(({ pending }) => pending)).toEqual([1, 0, 0, 0, 0])
   })
 
   it('keeps an alert until the server knows its case', async () => {

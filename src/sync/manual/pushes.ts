@@ -11,6 +11,7 @@ import { serverIdOf } from '@/db/serverCopy'
 import { buildAlertBody } from '@/records/alertBody'
 import { buildAlertFollowupBody } from '@/records/alertFollowupBody'
 import { buildPoeContactBody } from '@/records/poeContact'
+import { transmitCase } from '../caseTransmission'
 import { serverIdOfCase } from '../serverNumber'
 import { markFailed, markSynced, patchRecord, type SyncedStore } from '../recordState'
 import { transmitReport } from '../reportTransmission'
@@ -105,8 +106,16 @@ export const syncPrimary: Push = async ({ client_uuid }) => {
   return outcome.kind === 'stored' || { error: outcome.why }
 }
 
-/** A case is completed and sent from its own screen, and by the engine. */
-export const syncSecondary: Push = async () => 'skipped'
+/** A case is sent with all that is known of it, finished or not. */
+export const syncSecondary: Push = async ({ client_uuid }, user = readSignedInUser()) => {
+  try {
+    const { outcome } = await transmitCase(client_uuid, { userId: Number(user.id), codes: 'mapped' })
+    if (outcome.kind === 'refused' || outcome.kind === 'unheard') return { error: outcome.why }
+    return ['stored', 'current', 'followed'].includes(outcome.kind) || 'skipped'
+  } catch (error) {
+    return { error: messageOf(error) || 'Exception' }
+  }
+}
 
 export const syncAlert = pushOf(
   STORES.ALERTS,
