@@ -3,11 +3,11 @@ import { newUuid } from '@/core/ids'
 import type { AlertStatus, AlertView } from '@/db/alertTypes'
 import { t, tWith } from '@/i18n/displayLanguage'
 import type { CaseFile } from '@/records/caseFile'
+import { callNotifier } from '@/services/callNotifier'
 import { isOfFollowup, queue, type AlertWrite, type AlertWriteKind } from '@/sync/alerts/alertQueue'
 import { tavrinToast } from '@/ui/toast'
 import type { AlertActions, AlertWriteResult, BlockerResolution } from './alertLifecycle'
 import type { LocalEffects } from './alertWrite'
-import { callNotifier } from './callNotifier'
 
 const LONGEST_SNIPPET = 80
 

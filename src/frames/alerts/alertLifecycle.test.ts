@@ -14,7 +14,7 @@ vi.mock('@/ui/toast', () => ({
   tavrinToast: async (message: string, colour: string) => void toasts.push(`${colour}: ${message}`),
 }))
 const notices = vi.hoisted(() => [] as string[])
-vi.mock('./callNotifier', () => ({ callNotifier: async (name: string) => void notices.push(name) }))
+vi.mock('@/services/callNotifier', () => ({ callNotifier: async (name: string) => void notices.push(name) }))
 
 let sent: Sent[]
 /** Answers the next writes in turn; then all succeed. */

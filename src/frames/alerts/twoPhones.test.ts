@@ -27,7 +27,7 @@ const storageOf = (area: 'local' | 'tab') => ({
 const send = globalThis.fetch
 
 vi.mock('@/ui/toast', () => ({ tavrinToast: async () => {} }))
-vi.mock('./callNotifier', () => ({ callNotifier: async () => {} }))
+vi.mock('@/services/callNotifier', () => ({ callNotifier: async () => {} }))
 
 const SUPERVISOR = { id: 3, role_key: 'DISTRICT_SUPERVISOR' }
 const NATIONAL = { id: 1, role_key: 'NATIONAL_ADMIN' }

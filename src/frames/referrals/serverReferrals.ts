@@ -12,6 +12,7 @@ import { asServerCopy, serverIdOf } from '@/db/serverCopy'
 import { isFinished } from '@/records/caseOutcome'
 import { namesOfReferral } from '@/records/casesOfReferral'
 import { HIGH_FEVER_C } from '@/records/temperature'
+import { callNotifier } from '@/services/callNotifier'
 import { noteForOfficer, officerOf } from '@/sync/caseNotices'
 import { isUpToDate } from '@/sync/recordState'
 import { noteServerTime, parseServerTime, serverNow } from '@/sync/serverTime'
@@ -258,20 +259,14 @@ const stillOpen = (item: ReferralItem): ReferralItem => ({
   closed_at: null,
 })
 
-/** Tells the phone of a traveller who waits; a device without notices does without. */
-async function announce(item: ReferralItem): Promise<void> {
-  try {
-    const { notifyReferralReceived } = await import('@/services/alertNotifier')
-    await notifyReferralReceived({
-      notification_id: item.notification_id || item.notification_uuid,
-      traveler_label: item.traveler_full_name || item.gender || 'Traveller',
-      poe_label: item.poe_code || null,
-      urgency: item.priority || (Number(item.temperature_value ?? 0) >= HIGH_FEVER_C ? 'HIGH' : 'NORMAL'),
-    })
-  } catch (error) {
-    console.debug('[NQ] notifyReferralReceived failed:', messageOf(error))
-  }
-}
+/** Tells the phone of a traveller who waits. */
+const announce = (item: ReferralItem): Promise<void> =>
+  callNotifier('notifyReferralReceived', {
+    notification_id: item.notification_id || item.notification_uuid,
+    traveler_label: item.traveler_full_name || item.gender || 'Traveller',
+    poe_label: item.poe_code || null,
+    urgency: item.priority || (Number(item.temperature_value ?? 0) >= HIGH_FEVER_C ? 'HIGH' : 'NORMAL'),
+  })
 
 /** The items that say something new. Most are known as they are, and need not be read again. */
 async function newsAmong(items: readonly ReferralItem[]): Promise<ReferralItem[]> {

@@ -1,9 +1,9 @@
 import { readSignedInUser } from '@/access/session'
 import type { CaseAlert } from '@/db/recordTypes'
 import { serverIdOf } from '@/db/serverCopy'
-import { callNotifier } from '@/frames/alerts/callNotifier'
 import { displayDiseaseName } from '@/intelligence/diseaseNames'
 import type { EnhancedScoreResult } from '@/intelligence/engine/types'
+import { callNotifier } from '@/services/callNotifier'
 import type { CaseFormState } from './caseFormState'
 
 /** What the form raises on the device's own screen. Nobody waits for a notice. */

@@ -8,8 +8,8 @@ import { createAnalysis } from './analysis'
 import { buildScoreExplanation, factorWeightText } from './diseaseDetail'
 import { createOfficerOverride } from './officerOverride'
 
-vi.mock('@/frames/alerts/callNotifier', () => ({ callNotifier: vi.fn(async () => {}) }))
-const { callNotifier } = await import('@/frames/alerts/callNotifier')
+vi.mock('@/services/callNotifier', () => ({ callNotifier: vi.fn(async () => {}) }))
+const { callNotifier } = await import('@/services/callNotifier')
 
 beforeEach(() => {
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})

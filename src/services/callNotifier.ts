@@ -1,6 +1,6 @@
 import { messageOf } from '@/core/errors'
 
-type Notifier = typeof import('@/services/alertNotifier')
+type Notifier = typeof import('./alertNotifier')
 type Notice = {
   [Name in keyof Notifier]: Notifier[Name] extends (...args: never[]) => Promise<boolean> ? Name : never
 }[keyof Notifier]
@@ -12,7 +12,7 @@ export async function callNotifier<Name extends Notice>(
 ): Promise<void> {
   let notifier: Notifier
   try {
-    notifier = await import('@/services/alertNotifier')
+    notifier = await import('./alertNotifier')
   } catch (error) {
     console.debug('[notifier] import failed:', messageOf(error))
     return
