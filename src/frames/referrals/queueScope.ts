@@ -2,6 +2,7 @@ import { countryOf } from '@/access/scope'
 import type { SessionRecord } from '@/access/session'
 import { resolveOwnCountryCode } from '@/core/deployment'
 import type { ScopeCodes } from '@/db/recordTypes'
+import { findPoe } from '@/services/poe/poeNames'
 
 /* Which stored referrals an officer's queue shows. */
 
@@ -30,10 +31,7 @@ const poes = () => globalThis.POE_MAIN?.poes ?? []
 
 /** The values under which records may name a point of entry. */
 export function poeAliases(poe: string | null | undefined): string[] {
-  const wanted = poe?.toUpperCase()
-  const entry = poes().find((each) =>
-    [each.poe_code, each.poe_name].some((name) => name && name.toUpperCase() === wanted),
-  )
+  const entry = findPoe(poe)
   const names = [poe, entry?.poe_code, entry?.poe_name].filter((name): name is string => Boolean(name))
   return [...new Set(names)]
 }

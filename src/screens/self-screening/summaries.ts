@@ -3,6 +3,7 @@ import { readSignedInUser } from '@/access/session'
 import { dbGet, dbGetAll, dbPut, dbPutBatch } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import type { SelfScreeningRecord, SelfScreeningSummary } from '@/db/selfScreeningRecord'
+import { findPoe } from '@/services/poe/poeNames'
 import { upper } from './passRules'
 
 /** A line of the server's list in the form in which the device keeps it. */
@@ -66,7 +67,7 @@ export function isSummaryInScope(summary: SelfScreeningSummary, user: ScopedUser
   const poeCode = upper(summary.intended_poe_code || summary.poe_code)
   if (!wanted || !poeCode) return false
   if (level === 'POE') return poeCode === wanted
-  const poe = globalThis.POE_MAIN?.poes.find(({ poe_code }) => upper(poe_code) === poeCode)
+  const poe = findPoe(poeCode)
   if (!poe) return false
   if (level === 'DISTRICT') return upper(poe.district) === wanted
   return (

@@ -44,6 +44,16 @@ export function buildPoeNameMap(): PoeNameMap {
   return map
 }
 
+/** A point of entry by its code, id or name, in capitals or not: records and accounts use all of them. */
+export function findPoe(poe: string | null | undefined): PoeRecord | undefined {
+  const wanted = poe?.toUpperCase()
+  return wanted
+    ? globalThis.POE_MAIN?.poes.find(({ poe_code, id, poe_name }) =>
+        [poe_code, id, poe_name].some((name) => String(name ?? '').toUpperCase() === wanted),
+      )
+    : undefined
+}
+
 /** The name of a point of entry known by its code, id or name; anything else comes back as it is. */
 export function poeDisplayName(poe: string | number | null | undefined): string {
   if (poe == null || poe === '') return '—'

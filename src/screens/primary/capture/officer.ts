@@ -1,5 +1,6 @@
 import type { SessionRecord } from '@/access/session'
 import type { TravelDirection } from '@/db/recordTypes'
+import { findPoe } from '@/services/poe/poeNames'
 
 type Officer = Partial<SessionRecord>
 
@@ -20,9 +21,6 @@ export function screeningObstacle(officer: Officer): string | null {
 /** Only an airport has travellers in transit. A point of entry of unknown kind offers every direction. */
 export function offeredDirections(officer: Officer): TravelDirection[] {
   const { poe_code: code, poe_type } = officer as Officer & { poe_type?: string | null }
-  const poe = globalThis.POE_MAIN?.poes.find((each) =>
-    [each.poe_code, String(each.id), each.poe_name].includes(code || '—'),
-  )
-  const kind = String(poe_type || poe?.poe_type || '').toLowerCase()
+  const kind = String(poe_type || findPoe(code)?.poe_type || '').toLowerCase()
   return !kind || kind.includes('air') ? ['ENTRY', 'EXIT', 'TRANSIT'] : ['ENTRY', 'EXIT']
 }

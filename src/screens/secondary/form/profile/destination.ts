@@ -1,4 +1,5 @@
 import { readSignedInUser } from '@/access/session'
+import { findPoe } from '@/services/poe/poeNames'
 import type { CaseFormState } from '../caseFormState'
 
 /** Travellers mostly stay in the district where they enter. */
@@ -6,11 +7,8 @@ export function defaultDestinationDistrict(state: CaseFormState): void {
   const { profile, notification, primaryScreening } = state
   if (profile.destination_district_code) return
   const poe = readSignedInUser().poe_code || notification?.poe_code || primaryScreening?.poe_code
-  if (!poe) return
-  const entry = globalThis.POE_MAIN?.poes.find(
-    ({ poe_code, id, poe_name }) => poe_code === poe || String(id) === poe || poe_name === poe,
-  )
-  if (!entry?.district) return
-  profile.destination_district_code = entry.district
+  const district = findPoe(poe)?.district
+  if (!district) return
+  profile.destination_district_code = district
   state.destinationAutoFilled = true
 }
