@@ -32,12 +32,27 @@ function assetLists(): Plugin {
   }
 }
 
+/** Leaves beside a build which server it was made for: the phone's projects must not be made without one. */
+function buildFacts(): Plugin {
+  let write = () => {}
+  return {
+    name: 'build-facts',
+    apply: 'build',
+    configResolved({ build, env }) {
+      const facts = { server: (env.VITE_SERVER_ADDRESS as string | undefined) ?? '' }
+      write = () => writeFileSync(`${build.outDir}/build.json`, JSON.stringify(facts))
+    },
+    closeBundle: () => write(),
+  }
+}
+
 const api = process.env.API_ADDRESS
 
 export default defineConfig({
   plugins: [
     vue(),
     assetLists(),
+    buildFacts(),
     // For phones whose browser has not been updated for years. Older ones can't lay the pages out.
     legacy({ targets: ['chrome >= 88', 'safari >= 14.1'] }),
     contentPolicy(),
@@ -63,7 +78,7 @@ export default defineConfig({
   server: api ? { proxy: { '/api': api, '/__test': api } } : {},
   test: {
     environment: 'node',
-    include: ['src/**/*.test.ts', 'server/**/*.test.ts'],
+    include: ['src/**/*.test.ts', 'server/**/*.test.ts', 'scripts/**/*.test.mjs'],
     setupFiles: ['src/testing/setup.ts'],
     restoreMocks: true,
     // Some play whole storms against the server; a busy machine takes its time.
