@@ -36,7 +36,7 @@ const MANAGING: readonly PermissionFlag[] = [...REPORTING, 'can_manage_users', '
 const DISTRICT: readonly PermissionFlag[] = [...MANAGING, 'can_view_district_data']
 const PROVINCE: readonly PermissionFlag[] = [...DISTRICT, 'can_view_province_data']
 
-const FLAGS_SET: Readonly<Record<Role, readonly PermissionFlag[]>> = {
+const ROLE_PERMISSION_FLAGS: Readonly<Record<Role, readonly PermissionFlag[]>> = {
   SCREENER: SCREENING,
   POE_PRIMARY: SCREENING,
   POE_SECONDARY: [
@@ -53,16 +53,9 @@ const FLAGS_SET: Readonly<Record<Role, readonly PermissionFlag[]>> = {
 }
 
 export function permissionFlagsForRole(role: unknown): PermissionFlags {
-  const set = isKnownRole(role) ? FLAGS_SET[role] : []
+  const set = isKnownRole(role) ? ROLE_PERMISSION_FLAGS[role] : []
   return Object.fromEntries(PERMISSION_FLAGS.map((flag) => [flag, set.includes(flag)])) as PermissionFlags
 }
-
-export const ROLE_PERMISSION_FLAGS: Readonly<Record<Role, PermissionFlags>> = Object.freeze(
-  Object.fromEntries(Object.keys(FLAGS_SET).map((role) => [role, permissionFlagsForRole(role)])) as Record<
-    Role,
-    PermissionFlags
-  >,
-)
 
 /** The server's user record as received, with what the sign-in adds. */
 export interface SessionRecord extends ScopedUser {
@@ -108,10 +101,6 @@ export const endSession = (): boolean => removeKey(KEY, 'tab')
 
 const isComplete = (record: Partial<SessionRecord>): record is SessionRecord =>
   Boolean(record.id) && record.is_active === true && typeof record._logged_in_at === 'string'
-
-/** Whether somebody is signed in with a record that a reload would keep. */
-export const hasValidSession = (record: Partial<SessionRecord> = readSignedInUser()): boolean =>
-  isComplete(record) && (typeof record._server_key !== 'string' || record._server_key === currentServerKey())
 
 /** The session that survives a reload of the page, or null after clearing an unusable one. */
 export function restoreSession(): SessionRecord | null {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { cacheOfflineCredentials } from './offlineCredentials'
-import { hasValidSession, readSignedInUser, restoreSession, type SessionRecord } from './session'
+import { readSignedInUser, restoreSession, type SessionRecord } from './session'
 import { signInWith } from './signIn'
 
 const officer = { id: 7, username: 'amina', role_key: 'POE_PRIMARY', is_active: true, poe_code: 'QL-A-001' }
@@ -111,7 +111,6 @@ describe('restoring after a reload', () => {
     ['one without an id', { ...session, id: 0 }, false],
   ])('%s is kept: %s', (_name, record, kept) => {
     sessionStorage.setItem('AUTH_DATA', JSON.stringify(record))
-    expect(hasValidSession()).toBe(kept)
     expect(restoreSession()?.id).toBe(kept ? 7 : undefined)
     expect(sessionStorage.getItem('AUTH_DATA') !== null).toBe(kept)
   })

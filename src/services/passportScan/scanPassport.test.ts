@@ -4,7 +4,8 @@ import { CAPABILITY_KEYS, setEnabled } from '@/plugins/capabilities'
 import type { DeviceServices } from '@/plugins/deviceServices'
 import { replacePlatform, replaceService } from '@/plugins/platform'
 import { _enhanceVariant } from './photoCopies'
-import { hintFor, scanPassport } from './scanPassport'
+import { hintFor } from './failureHints'
+import { scanPassport } from './scanPassport'
 
 vi.mock('./photoCopies', () => ({ _enhanceVariant: vi.fn() }))
 

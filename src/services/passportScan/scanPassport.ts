@@ -9,8 +9,6 @@ import { runOcrSweep, type ScanVariant } from './ocrSweep'
 import { shielded, type Progress } from './progress'
 import { isRecognizerAvailable } from './recognizer'
 
-export { FAILURE_HINTS, hintFor } from './failureHints'
-
 interface PhotoAttempt {
   attempt: number
   passes: number

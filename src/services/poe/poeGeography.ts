@@ -51,5 +51,3 @@ export function poeGeography(bundle: Bundle) {
     normalizePoeCode: (stored: string): string => codes.get(stored.toUpperCase()) ?? stored,
   }
 }
-
-export type PoeGeography = ReturnType<typeof poeGeography>
