@@ -17,6 +17,11 @@ export function signEntry(): void {
   if (id && entryNow().officer !== id) history.replaceState({ ...entryNow(), officer: id }, '')
 }
 
+/** For the entry that a page begins with: the page may be left before its first screen stands. */
+export function signNewEntry(): void {
+  if (entryNow().officer === undefined) signEntry()
+}
+
 /** Whether the browser went to an entry that another officer left. A new screen has no entry yet. */
 export function isOthersEntry({ fullPath }: Pick<RouteLocationNormalized, 'fullPath'>): boolean {
   const { current, officer } = entryNow()

@@ -4,12 +4,13 @@ import { isOnline } from '@/core/online'
 import { t } from '@/i18n/displayLanguage'
 import { presentToast } from '@/ui/toast'
 import { routeGuard } from './guard'
-import { signEntry } from './historyEntries'
+import { signEntry, signNewEntry } from './historyEntries'
 import { ROUTES } from './routes'
 
 const NOTICE_MS = 8000
 
 export const router = createRouter({ history: createWebHistory('/'), routes: [...ROUTES] })
+signNewEntry()
 router.beforeEach(routeGuard)
 router.afterEach((_to, _from, failure) => {
   if (!failure) signEntry()
