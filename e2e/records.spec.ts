@@ -85,6 +85,6 @@ test('what the server refuses waits in the register until it is taken', async ({
 
   await context.setOffline(true)
   await search(page, name)
-  await expect(page.getByText(/^Offline · \d+ cached records$/)).toBeVisible()
+  await expect(page.getByText(/^Offline · \d+ cached records?$/)).toBeVisible()
   await expect(card(page, name)).toContainText('Synced')
 })

@@ -48,8 +48,15 @@ test('a report waits in the sync centre while the server is down, and is sent fr
   await expect(syncNow).toBeDisabled()
   await context.setOffline(false)
 
-  await page.unroute('**/api/aggregated')
+  // Held back until the tap: the sync engine would be faster.
+  let openServer = () => {}
+  const opened = new Promise<void>((resolve) => (openServer = resolve))
+  await page.route('**/api/aggregated', async (route) => {
+    await opened
+    await route.continue()
+  })
   await syncNow.click()
+  openServer()
   await expect(page.getByText('Sync complete — 1 uploaded')).toBeVisible()
   await expect(page.getByRole('heading', { name: 'Everything in sync' })).toBeVisible()
   await expect(syncNow).toBeDisabled()

@@ -2,109 +2,110 @@ import { shallowReactive } from 'vue'
 import { messageOf } from '@/core/errors'
 import { useOnline } from '@/frames/useOnline'
 import { serverNow } from '@/sync/serverTime'
+import type { Found, PageRequest, ServerPage, Tally } from './storedRegister'
 
 /** Most rows that a register's list ever holds. */
 export const REGISTER_LIST_CAP = 300
-export const LOCAL_PAGE_SIZE = 100
-export const SERVER_PAGE_SIZE = 100
+export const REGISTER_PAGE_SIZE = 100
 
 const DRAWN_AFTER_MS = 100
+/** So many pages of the server may bring nothing new before a tap on "Load more" gives up. */
+const MOST_PAGES_A_TAP = 4
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
-export interface ServerPage<Item> {
-  items?: Item[] | null
-  /** Records on the server that match. */
-  total?: number
-  page?: number
-  pages?: number
+/** What a list shows: records of the device, to which the server's pages are added. */
+export interface ListSource<Row, Item, Filters> {
+  source: {
+    /** Begins the register's lines in the console. */
+    logName: string
+    fetchPage: (filters: Filters, request: PageRequest) => Promise<ServerPage<Item> | null>
+    storeItems: (items: readonly Item[]) => Promise<unknown>
+  }
+  find: (filters: Filters, limit: number, isWanted: () => boolean) => Promise<Found<Row> | null>
+  readDamaged: () => Promise<Row[]>
 }
 
-/** What a list shows. A register may live from the device alone, from the server alone, or from both. */
-export interface RegisterSource<Row extends { client_uuid: string }, Item extends { client_uuid?: string }> {
-  /** Begins the register's lines in the console. */
-  logName: string
-  /** A page of what the device holds under the filters, in the order of the list. */
-  readLocalPage?: (offset: number) => Promise<Row[]>
-  /** Records that keep failing to upload: they leave the list until the officer deals with them. */
-  readDamaged?: () => Promise<Row[]>
-  /** Null when no usable answer came. */
-  fetchPage?: (page: number) => Promise<ServerPage<Item> | null>
-  storeItems?: (items: readonly Item[]) => Promise<unknown>
-  /** The row for a server item, given the row that it replaces; null keeps it out of the list. */
-  rowOf?: (item: Item, held: Row | undefined) => Row | null
-  compare: (a: Row, b: Row) => number
-  /** The rows that pass the filters. */
-  narrow: (rows: readonly Row[]) => Row[]
-  /** More rows are known, here or on the server. */
-  recount?: () => Promise<void>
+interface Surroundings {
+  /** More records are known, here or on the server. */
+  recount?: () => Promise<unknown>
   /** The server has answered a whole reload that was asked for at this time. */
   onAnswer?: (askedAt: string) => void
 }
 
+/** A row that says the same as before stays the same object, so that nothing is drawn again for it. */
+function keptRows<Row extends { client_uuid: string }>(rows: readonly Row[], before: readonly Row[]): Row[] {
+  const held = new Map(before.map((row) => [row.client_uuid, row]))
+  return rows.map((row) => {
+    const old = held.get(row.client_uuid)
+    return old && JSON.stringify(old) === JSON.stringify(row) ? old : row
+  })
+}
+
 /**
- * The list of a register: the device's own records first, then the server's, merged by `client_uuid`.
- * Reads that fail leave the list as it was.
+ * The list of a register: the first of the device's records that pass the filters. What the server answers is
+ * stored, and shows from there. Reads that fail leave the list as it was.
  */
-export function createRegisterList<
-  Row extends { client_uuid: string },
-  Item extends { client_uuid?: string } = never,
->(source: RegisterSource<Row, Item>) {
+export function createRegisterList<Row extends { client_uuid: string }, Item, Filters>(
+  { source, find, readDamaged }: ListSource<Row, Item, Filters>,
+  filters: Filters,
+  { recount, onAnswer }: Surroundings = {},
+) {
   const state = shallowReactive({
     rows: [] as readonly Row[],
     damaged: [] as readonly Row[],
     loading: false,
     loadingMore: false,
-    moreLocal: true,
-    moreOnServer: true,
+    /** Those of the device's records that pass the filters; null until they are counted. */
+    matching: null as Tally | null,
+    /** The server has answered the latest question. Without that, an empty list says nothing. */
+    isAnswered: false,
     serverTotal: 0,
+    /** The server has pages that were not asked for. */
+    morePages: false,
   })
   const online = useOnline()
-  let localOffset = 0
+  let limit = REGISTER_PAGE_SIZE
   let nextServerPage = 1
   let latestReload = 0
+  let latestRefresh = 0
+  let shownRefresh = 0
 
-  const recount = async () => source.recount?.()
-
-  function show(rows: readonly Row[]): void {
-    state.rows = source.narrow(rows).sort(source.compare).slice(0, REGISTER_LIST_CAP)
-  }
-
-  function mergeServerItems(items: readonly Item[]): void {
-    const damaged = new Set(state.damaged.map((row) => row.client_uuid))
-    const rows = new Map(state.rows.map((row) => [row.client_uuid, row]))
-    for (const item of items) {
-      if (!item.client_uuid || damaged.has(item.client_uuid)) continue
-      const row = source.rowOf?.(item, rows.get(item.client_uuid))
-      if (row) rows.set(row.client_uuid, row)
-    }
-    show([...rows.values()])
-  }
-
-  function patchRow(clientUuid: string, change: Partial<Row>): void {
-    state.rows = state.rows.map((row) => (row.client_uuid === clientUuid ? { ...row, ...change } : row))
-  }
+  const complain = (what: string, error: unknown) =>
+    console.warn(`${source.logName} ${what}`, messageOf(error))
 
   async function scanDamaged(): Promise<void> {
-    if (!source.readDamaged) return
     try {
-      state.damaged = await source.readDamaged()
+      const damaged = await readDamaged()
+      if (damaged.length || state.damaged.length) state.damaged = damaged
     } catch (error) {
-      console.warn(`${source.logName} scanForDamagedRecords error`, messageOf(error))
+      complain('scanForDamagedRecords error', error)
     }
-    if (!state.damaged.length) return
-    const damaged = new Set(state.damaged.map((row) => row.client_uuid))
-    state.rows = state.rows.filter((row) => !damaged.has(row.client_uuid))
   }
 
-  async function fetchPage(page: number): Promise<ServerPage<Item> | null> {
-    return online.value && source.fetchPage ? source.fetchPage(page) : null
+  /** Shows what the device holds now. */
+  async function refresh(): Promise<void> {
+    const reloadBefore = latestReload
+    const mine = ++latestRefresh
+    const isWanted = () => reloadBefore === latestReload && mine > shownRefresh
+    try {
+      const found = await find(filters, limit, isWanted)
+      if (!found || !isWanted()) return
+      shownRefresh = mine
+      state.rows = keptRows(found.rows, state.rows)
+      state.matching = found.matching
+    } catch (error) {
+      complain('readIdbPage', error)
+    }
   }
 
-  function notePage({ total, page, pages }: ServerPage<Item>): void {
+  const fetchPage = async (page: number) => (online.value ? source.fetchPage(filters, { page }) : null)
+
+  async function takeOver({ items, total, page, pages }: ServerPage<Item>): Promise<void> {
     state.serverTotal = total ?? 0
-    state.moreOnServer = (page ?? 1) < (pages ?? 1)
+    state.morePages = (page ?? 1) < (pages ?? 1)
     nextServerPage += 1
+    await source.storeItems(items ?? [])
   }
 
   /** The first page again. Of several at once, the one started last decides what the list shows. */
@@ -112,79 +113,70 @@ export function createRegisterList<
     const mine = ++latestReload
     const isOvertaken = () => mine !== latestReload
     state.loading = true
-    state.moreLocal = Boolean(source.readLocalPage)
-    state.moreOnServer = Boolean(source.fetchPage)
-    localOffset = 0
+    limit = REGISTER_PAGE_SIZE
     nextServerPage = 1
     try {
-      const [page = []] = await Promise.all([source.readLocalPage?.(0), scanDamaged()])
+      await Promise.all([refresh(), scanDamaged()])
       if (isOvertaken()) return
-      if (page.length) {
-        show(page)
-        localOffset = LOCAL_PAGE_SIZE
-        state.loading = false
-      } else show(state.rows)
-      state.moreLocal = page.length === LOCAL_PAGE_SIZE
+      const hasRows = state.rows.length > 0
+      if (hasRows) state.loading = false
       // The rows are drawn first: counting may read through a whole store, and the server can wait that long.
-      const drawn = pause(page.length ? DRAWN_AFTER_MS : 0)
-      const counted = drawn.then(recount)
+      const drawn = pause(hasRows ? DRAWN_AFTER_MS : 0)
+      const counted = drawn.then(async () => {
+        await recount?.()
+        if (!state.matching) await refresh()
+      })
       await (askServerAfter ? pause(askServerAfter) : drawn)
       if (isOvertaken()) return
       const askedAt = serverNow()
       const answer = await fetchPage(1)
       if (isOvertaken()) return
+      if (answer) await takeOver(answer)
+      if (isOvertaken()) return
+      state.isAnswered = answer !== null
       if (answer) {
-        notePage(answer)
-        const items = answer.items ?? []
-        await source.storeItems?.(items)
-        if (isOvertaken()) return
-        mergeServerItems(items)
-        source.onAnswer?.(askedAt)
-        await recount()
+        onAnswer?.(askedAt)
+        await refresh()
       }
+      if (isOvertaken()) return
+      state.loading = false
       await counted
+      await recount?.()
     } finally {
       if (!isOvertaken()) state.loading = false
     }
   }
 
-  /** The device's next page; gives the rows that are new to the list. */
-  async function nextLocalRows(): Promise<Row[]> {
-    const page = (await source.readLocalPage?.(localOffset)) ?? []
-    localOffset += LOCAL_PAGE_SIZE
-    state.moreLocal = page.length === LOCAL_PAGE_SIZE
-    const held = new Set(state.rows.map((row) => row.client_uuid))
-    return page.filter((row) => !held.has(row.client_uuid))
+  /** The device lacks records that the server listed or would list. */
+  function isMissingSome(): boolean {
+    const there = state.matching ? state.matching.all - state.matching.unheard : 0
+    return state.morePages && there < state.serverTotal
   }
 
-  /** The next page, from the device while it has any. Pages that bring nothing new are passed over. */
+  /** A page more. The device's rows show at once; where it lacks some between them, the server fills the gaps. */
   async function loadMore(): Promise<void> {
     if (state.loadingMore) return
     state.loadingMore = true
     const reloadBefore = latestReload
-    const isOvertaken = () => reloadBefore !== latestReload
     const before = state.rows.length
+    limit = Math.min(limit + REGISTER_PAGE_SIZE, REGISTER_LIST_CAP)
     try {
-      for (let pages = REGISTER_LIST_CAP / LOCAL_PAGE_SIZE + 1; pages > 0; pages -= 1) {
-        if (state.moreLocal) {
-          const rows = await nextLocalRows()
-          if (isOvertaken()) return
-          show([...state.rows, ...rows])
-        } else if (state.moreOnServer) {
-          const answer = await fetchPage(nextServerPage)
-          if (!answer || isOvertaken()) return
-          notePage(answer)
-          const items = answer.items ?? []
-          source.storeItems?.(items).catch(() => {})
-          mergeServerItems(items)
-          void recount()
-        } else return
-        if (state.rows.length > before) return
+      await refresh()
+      for (let asked = 0; asked < MOST_PAGES_A_TAP && isMissingSome(); asked += 1) {
+        const isFilled = (nextServerPage - 1) * REGISTER_PAGE_SIZE >= limit && state.rows.length > before
+        if (isFilled) break
+        const answer = await fetchPage(nextServerPage)
+        if (reloadBefore !== latestReload) return
+        state.isAnswered = answer !== null
+        if (!answer) return
+        await takeOver(answer)
+        await refresh()
+        void recount?.()
       }
     } finally {
       state.loadingMore = false
     }
   }
 
-  return { state, reload, loadMore, mergeServerItems, scanDamaged, patchRow }
+  return { state, reload, loadMore, refresh, scanDamaged, isMissingSome }
 }

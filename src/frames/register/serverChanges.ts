@@ -2,7 +2,7 @@ import { messageOf } from '@/core/errors'
 import { readText, writeText } from '@/core/storage'
 import { useOnline } from '@/frames/useOnline'
 import { serverNow } from '@/sync/serverTime'
-import type { ServerPage } from './registerList'
+import type { ServerPage } from './storedRegister'
 
 /** After a long absence the newest changes are enough; older records come up to date when they are listed. */
 const MOST_PULLED_PAGES = 50
@@ -13,7 +13,7 @@ interface ChangeSource<Item> {
   cursorKey: string
   /** A page of what changed since then, whatever the filters say; null when no usable answer came. */
   fetchChanges: (page: number, since: string | null) => Promise<ServerPage<Item> | null>
-  take: (items: readonly Item[]) => Promise<void>
+  take: (items: readonly Item[]) => Promise<unknown>
   /** Everything that had changed is taken over. */
   onTaken?: () => Promise<void>
 }

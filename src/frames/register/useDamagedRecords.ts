@@ -11,7 +11,7 @@ interface DamagedOptions {
     isDamagedShown: Ref<boolean>
     list: { damaged: readonly { client_uuid: string }[] }
     reload: () => Promise<void>
-    scanDamaged: () => Promise<void>
+    refresh: () => Promise<void>
   }
   toast: (message: string, colour: 'success' | 'warning' | 'danger') => unknown
   /** Deletes a record with all that belongs to it. */
@@ -52,7 +52,7 @@ export function useDamagedRecords({ register, toast, remove, words }: DamagedOpt
 
   async function deleteOne({ client_uuid }: { client_uuid: string }): Promise<void> {
     const failure = await failureToDelete(client_uuid)
-    await register.scanDamaged()
+    await register.refresh()
     if (failure) void toast(`Delete error: ${failure}`, 'danger')
     else void toast(words.deleted, 'success')
   }
@@ -64,7 +64,7 @@ export function useDamagedRecords({ register, toast, remove, words }: DamagedOpt
       const failure = await failureToDelete(client_uuid)
       if (failure) failures.push(failure)
     }
-    await register.scanDamaged()
+    await register.refresh()
     const purged = `${plural(damaged.length - failures.length, 'damaged record')} purged.`
     if (failures.length)
       return void toast(`${purged} ${failures.length} not deleted: ${failures[0]}`, 'warning')

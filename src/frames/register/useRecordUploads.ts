@@ -18,7 +18,6 @@ interface UploadOptions {
     isOnline: Readonly<Ref<boolean>>
     /** Set while everything is sent. */
     isUploading: Ref<boolean>
-    patchRow: (clientUuid: string, change: UploadState) => void
     /** The keys of everything on the device that waits. */
     readPending: () => Promise<string[]>
   }
@@ -47,11 +46,7 @@ export function useRecordUploads({ register, sheet, toast, send, words }: Upload
     uploading.add(clientUuid)
     try {
       const outcome = await send(clientUuid)
-      if (outcome.record) {
-        const change = uploadStateOf(outcome.record)
-        register.patchRow(clientUuid, change)
-        sheet.patchDetail(clientUuid, change)
-      }
+      if (outcome.record) sheet.patchDetail(clientUuid, uploadStateOf(outcome.record))
       const { failure, success = words.done } = outcome
       void toast(failure ?? success, failure ? 'danger' : 'success')
       return outcome

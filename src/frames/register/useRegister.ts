@@ -1,94 +1,70 @@
-import { computed, ref, shallowRef, watch } from 'vue'
-import { isInUserScope } from '@/access/scope'
-import { readSignedInUser } from '@/access/session'
-import { messageOf } from '@/core/errors'
-import { eachInSlices } from '@/core/slices'
-import { dbGet, dbGetMany } from '@/db/operations'
-import type { SyncFields } from '@/db/recordTypes'
+import { computed, ref, watch, type Ref } from 'vue'
+import type { ScopeCodes, SyncFields } from '@/db/recordTypes'
 import { pollWhileShown } from '@/frames/pollWhileShown'
 import { useOnline } from '@/frames/useOnline'
 import { useWhileShown } from '@/ui/useWhileShown'
-import { countInParts } from './countInParts'
 import { followWrites } from './followWrites'
-import type { MergedRegister, RegisterRow, Traits } from './mergedRegister'
 import { useOpenFromAddress } from './openFromAddress'
-import { REGISTER_LIST_CAP } from './registerList'
-import { uploadStateOf, type UploadState } from './uploadState'
+import { openRegister } from './openRegister'
+import { REGISTER_LIST_CAP, REGISTER_PAGE_SIZE } from './registerList'
+import type { RegisterRow, StoredRegister, Traits } from './storedRegister'
 
 const REGISTER_POLL_MS = 60_000
 const SEARCH_PAUSE_MS = 350
 const TYPING_PAUSE_MS = 80
 
-interface RegisterCounts {
-  total: number
-  pending: number
-}
-
-interface RegisterOptions<Row, Looks, Filters, Counts> {
+interface RegisterOptions<Row, Filters> {
   /** Reactive; whatever changes in them reloads the list. */
   filters: Filters
-  countsOf: (looks: readonly Looks[]) => Counts
   sheet: {
+    detail: Readonly<Ref<{ client_uuid: string } | null>>
     openDetail: (row: Row) => unknown
-    patchDetail: (clientUuid: string, change: UploadState) => void
+    patchDetail: (clientUuid: string, change: Row) => void
   }
   onAnswer?: (to: 'list' | 'changes') => void
 }
 
 /** A register on its screen: its list and figures, kept fresh while somebody looks at them. */
 export function useRegister<
-  Kept extends SyncFields & { poe_code: string | null },
+  Kept extends SyncFields & ScopeCodes,
   Row extends RegisterRow,
   Item extends { client_uuid?: string },
   Looks extends Traits,
   Filters extends { search: string },
-  Counts extends RegisterCounts,
+  Figure extends string,
 >(
-  register: MergedRegister<Kept, Row, Item, Looks, Filters>,
-  { filters, countsOf, sheet, onAnswer }: RegisterOptions<Row, Looks, Filters, Counts>,
+  register: StoredRegister<Kept, Row, Item, Looks, Filters, Figure>,
+  { filters, sheet, onAnswer }: RegisterOptions<Row, Filters>,
 ) {
-  const { store, logName, toRow, filterTest, isNarrowed } = register.source
+  const { store, filterTest, traitsOf } = register.source
   const online = useOnline()
   const isUploading = ref(false)
   const isFilterPanelOpen = ref(false)
   const isDamagedShown = ref(false)
-  const counts = shallowRef<Counts | null>(null)
-  /** How many of the counted records pass the filters, shown or not. */
-  const matching = ref(0)
+  const {
+    state: list,
+    changes,
+    refresh,
+    figures,
+    pending,
+    held,
+    ...paged
+  } = openRegister(register, filters, onAnswer)
 
-  let counted: readonly Looks[] | null = null
-  let latestCount = 0
-  async function recount(): Promise<void> {
-    latestCount += 1
-    const own = latestCount
-    const isLatest = () => own === latestCount
-    try {
-      const looks = await register.readTraits(() => list.rows)
-      if (looks !== counted) {
-        const sums = await countInParts(looks, countsOf, isLatest)
-        if (!isLatest()) return
-        counts.value = sums
-        counted = looks
-      }
-      let passing = looks.length
-      if (isNarrowed(filters)) {
-        const passes = filterTest(filters)
-        passing = 0
-        await eachInSlices(looks, (each) => void (passing += Number(passes(each))), isLatest)
-      }
-      if (isLatest()) matching.value = passing
-    } catch (error) {
-      console.warn(`${logName} refreshIdbStats`, messageOf(error))
-    }
-  }
-
-  const { changes, ...paged } = register.createList(filters, { recount, onAnswer })
-  const list = paged.state
-  const shown = computed(() => register.narrow(list.rows, filters))
+  /** Filters act on what is shown at once; the list that is read then brings the others. */
+  const shown = computed(() => {
+    const passes = filterTest(filters)
+    return list.rows.filter((row) => passes(traitsOf(row)))
+  })
   const isFull = computed(() => list.rows.length >= REGISTER_LIST_CAP)
-  const found = computed(() => Math.max(shown.value.length, matching.value, list.serverTotal))
+  const found = computed(() => {
+    const { all, unheard } = list.matching ?? { all: 0, unheard: 0 }
+    return Math.max(shown.value.length, all, list.serverTotal && list.serverTotal + unheard)
+  })
   const hasMore = computed(
-    () => (list.moreLocal && list.rows.length < matching.value) || (list.moreOnServer && online.value),
+    () =>
+      (list.matching?.all ?? REGISTER_PAGE_SIZE + 1) > list.rows.length ||
+      (online.value && paged.isMissingSome()),
   )
 
   let typing: ReturnType<typeof setTimeout> | undefined
@@ -104,10 +80,13 @@ export function useRegister<
     (now, before) => {
       const names = Object.keys(now) as (keyof Filters)[]
       const changed = names.filter((name) => now[name] !== before[name])
+      if (!changed.length) return
       // It counted what the filters let through before.
-      if (changed.length) list.serverTotal = 0
+      list.serverTotal = 0
+      // What is shown may hold none of what is sought: that is not known yet.
+      list.loading = true
       if (changed.some((name) => name !== 'search')) void reload()
-      else if (changed.length) {
+      else {
         clearTimeout(typing)
         typing = setTimeout(() => void reload(SEARCH_PAUSE_MS - TYPING_PAUSE_MS), TYPING_PAUSE_MS)
       }
@@ -121,29 +100,17 @@ export function useRegister<
     else Object.assign(filters, unset)
   }
 
-  async function findRow(clientUuid: string): Promise<Row | null> {
-    const listed = list.rows.find(({ client_uuid }) => client_uuid === clientUuid)
-    if (listed) return listed
-    const stored = await dbGet(store, clientUuid).catch(() => null)
-    // An address may be another officer's, who worked at another post.
-    return isInUserScope(stored, readSignedInUser()) ? toRow(stored as unknown as Kept) : null
-  }
-  const openFromAddress = useOpenFromAddress(findRow, sheet.openDetail)
+  const openFromAddress = useOpenFromAddress(
+    (clientUuid) => register.readRow(clientUuid).catch(() => null),
+    sheet.openDetail,
+  )
 
-  /** What the sync engine or another tab does to a listed record shows here too. */
-  async function refreshWritten(keys: ReadonlySet<IDBValidKey>): Promise<void> {
-    const listed = list.rows.map(({ client_uuid }) => client_uuid).filter((uuid) => keys.has(uuid))
-    const stored = await dbGetMany(store, listed).catch(() => [])
-    for (const record of stored) {
-      if (!record) continue
-      const state = uploadStateOf(record)
-      // What the device does not know of a record, the server may have told the list.
-      const known = Object.entries(toRow(record as unknown as Kept)).filter(([, value]) => value != null)
-      paged.patchRow(record.client_uuid, { ...(Object.fromEntries(known) as Partial<Row>), ...state })
-      sheet.patchDetail(record.client_uuid, state)
-    }
-    await paged.scanDamaged()
-    await recount()
+  /** What the sync engine, another tab or the server does to a record shows here too. */
+  async function followRecords(keys: ReadonlySet<IDBValidKey>): Promise<void> {
+    const open = sheet.detail.value?.client_uuid
+    const row = open && keys.has(open) ? await register.readRow(open).catch(() => null) : null
+    if (row) sheet.patchDetail(row.client_uuid, row)
+    await refresh()
   }
 
   function pullAfter(delayMs: number): void {
@@ -151,7 +118,7 @@ export function useRegister<
   }
 
   useWhileShown(() => {
-    const unfollow = followWrites(store, refreshWritten)
+    const unfollow = followWrites(store, followRecords)
     void openFromAddress()
     void reload().then(openFromAddress)
     pullAfter(200)
@@ -162,7 +129,9 @@ export function useRegister<
     }
   })
   pollWhileShown(() => {
-    if (!list.loading) pullAfter(500)
+    if (list.loading) return
+    if (list.isAnswered) pullAfter(500)
+    else void reload()
   }, REGISTER_POLL_MS)
 
   return {
@@ -171,7 +140,9 @@ export function useRegister<
     isUploading,
     isFilterPanelOpen,
     isDamagedShown,
-    counts,
+    figures,
+    pending,
+    held,
     list,
     shown,
     found,
@@ -179,8 +150,7 @@ export function useRegister<
     hasMore,
     reload,
     loadMore: paged.loadMore,
-    scanDamaged: paged.scanDamaged,
-    patchRow: paged.patchRow,
+    refresh,
     clearFilters,
     readPending: register.readPending,
     store,

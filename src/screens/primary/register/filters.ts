@@ -1,7 +1,8 @@
 import { parseRecordTime } from '@/core/recordTime'
 import type { SyncStatus } from '@/db/recordTypes'
 import { daysRange, namedPeriod, rangeTest, requestDays, type PeriodRange } from '@/frames/register/periods'
-import { SERVER_PAGE_SIZE } from '@/frames/register/registerList'
+import { REGISTER_PAGE_SIZE } from '@/frames/register/registerList'
+import type { PageRequest } from '@/frames/register/storedRegister'
 import { searchTest, searchWords, type Searched } from '@/frames/register/search'
 import { FEVER_C, toCelsius } from '@/records/temperature'
 import type { PrimaryRegisterEntry } from './registerEntry'
@@ -88,9 +89,9 @@ export function filterQuery(filters: RegisterFilters) {
   }
 }
 
-export const pageQuery = (page: number) => ({
+export const pageQuery = ({ page, size = REGISTER_PAGE_SIZE }: PageRequest) => ({
   page,
-  per_page: SERVER_PAGE_SIZE,
+  per_page: size,
   sort_by: 'captured_at',
   sort_dir: 'desc',
 })

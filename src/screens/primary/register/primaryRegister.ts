@@ -1,19 +1,31 @@
 import { dbWalkIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
-import { createMergedRegister } from '@/frames/register/mergedRegister'
+import { createStoredRegister } from '@/frames/register/storedRegister'
 import { storeScreeningItems, type ScreeningItem, type StoredScreening } from '@/records/screeningCopy'
-import { FEVER_C } from '@/records/temperature'
-import { filterTest, isNarrowed, traitsOf, type RegisterFilters, type Traits } from './filters'
-import { entryFromServer, toRegisterEntry, type PrimaryRegisterEntry } from './registerEntry'
+import { filterTest, isNarrowed, NO_FILTERS, traitsOf, type RegisterFilters, type Traits } from './filters'
+import { toRegisterEntry, type PrimaryRegisterEntry } from './registerEntry'
 import { fetchServerPage } from './serverRegister'
 
-/** The screenings of the officer's point of entry, newest first. */
-export const primaryRegister = createMergedRegister<
+const VALID = { record_status: 'COMPLETED' } as const
+
+const FIGURES = {
+  total: {},
+  symptomatic: { ...VALID, symptoms_present: '1' },
+  referred: { ...VALID, referral_created: '1' },
+  fever: { fever_only: true },
+  completed: VALID,
+  voided: { record_status: 'VOIDED' },
+} as const satisfies Record<string, Partial<RegisterFilters>>
+export type RegisterFigure = keyof typeof FIGURES
+
+/** The screenings that the officer answers for, newest first. */
+export const primaryRegister = createStoredRegister<
   StoredScreening,
   PrimaryRegisterEntry,
   ScreeningItem,
   Traits,
-  RegisterFilters
+  RegisterFilters,
+  RegisterFigure
 >({
   store: STORES.PRIMARY_SCREENINGS,
   logName: '[PR]',
@@ -23,32 +35,10 @@ export const primaryRegister = createMergedRegister<
   compare: (a, b) => b.captured - a.captured || 0,
   filterTest,
   isNarrowed,
+  noFilters: { ...NO_FILTERS, from: '', to: '' },
+  figures: FIGURES,
   readFirst: (_poe, limit, accept) =>
     dbWalkIndex(STORES.PRIMARY_SCREENINGS, { index: 'captured_at', direction: 'prev', limit, accept }),
   fetchPage: fetchServerPage,
   storeItems: storeScreeningItems,
-  rowFromServer: entryFromServer,
 })
-
-export interface RegisterCounts {
-  total: number
-  pending: number
-  symptomatic: number
-  referred: number
-  fever: number
-  completed: number
-  voided: number
-}
-
-export function countsOf(screenings: readonly Traits[]): RegisterCounts {
-  const count = (test: (traits: Traits) => boolean) => screenings.filter(test).length
-  return {
-    total: screenings.length,
-    pending: count(({ sync }) => sync !== 'SYNCED'),
-    symptomatic: count(({ symptoms, status }) => symptoms && status !== 'VOIDED'),
-    referred: count(({ referred, status }) => referred && status !== 'VOIDED'),
-    fever: count(({ celsius }) => celsius !== null && celsius >= FEVER_C),
-    completed: count(({ status }) => status === 'COMPLETED'),
-    voided: count(({ status }) => status === 'VOIDED'),
-  }
-}

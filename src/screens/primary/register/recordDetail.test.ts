@@ -2,8 +2,7 @@ import { expect, it } from 'vitest'
 import { dbGetAll, dbPut } from '@/db/operations'
 import type { ReferralNotification } from '@/db/recordTypes'
 import type { StoredScreening } from '@/records/screeningCopy'
-import { detailOf, keepAnswer, withAnswer } from './recordDetail'
-import { toRegisterEntry } from './registerEntry'
+import { takeAnswer } from './recordDetail'
 
 const NOTIFICATION = {
   client_uuid: 'n1',
@@ -13,7 +12,7 @@ const NOTIFICATION = {
 }
 
 it('makes no referral of the few fields that an answer carries', async () => {
-  await keepAnswer('u1', { notification: NOTIFICATION })
+  await takeAnswer('u1', { notification: NOTIFICATION })
   expect(await dbGetAll('notifications')).toEqual([])
 })
 
@@ -23,17 +22,13 @@ it.each([
 ])('moves a stored referral on from %s to %s, never back', async (status, becomes) => {
   const stored = { client_uuid: 'n1', status, reason_text: 'Fever' } as ReferralNotification
   await dbPut('notifications', stored)
-  await keepAnswer('u1', { notification: NOTIFICATION })
+  await takeAnswer('u1', { notification: NOTIFICATION })
   expect(await dbGetAll('notifications')).toMatchObject([{ status: becomes, reason_text: 'Fever' }])
 })
 
-it('shows the answer, but the upload as this device knows it', () => {
+it('shows an unsent record as this device has it, with what only the server knows beside it', async () => {
   const record = { client_uuid: 'u1', id: 7, sync_status: 'UNSYNCED', gender: 'MALE' } as StoredScreening
-  const shown = withAnswer(detailOf(toRegisterEntry(record)), {
-    record_version: 5,
-    can_void: true,
-    notification: NOTIFICATION,
-  })
-  expect(shown).toMatchObject({ gender: 'MALE', can_void: true, sync_status: 'UNSYNCED', record_version: 5 })
-  expect(shown.notification).toBe(NOTIFICATION)
+  await dbPut('primary_screenings', record)
+  const shown = await takeAnswer('u1', { record_version: 5, gender: 'FEMALE', notification: NOTIFICATION })
+  expect(shown).toMatchObject({ gender: 'MALE', sync_status: 'UNSYNCED', notification: NOTIFICATION })
 })

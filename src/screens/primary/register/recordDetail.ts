@@ -4,7 +4,7 @@ import { STORES } from '@/db/schema'
 import { useOnline } from '@/frames/useOnline'
 import { patchRecord } from '@/sync/recordState'
 import { storeScreeningItems, type StoredScreening } from '@/records/screeningCopy'
-import { entryFromServer, type PrimaryRegisterEntry } from './registerEntry'
+import { toRegisterEntry, type PrimaryRegisterEntry } from './registerEntry'
 import { fetchServerDetail, type DetailAnswer, type ReferralChain } from './serverRegister'
 
 export type RecordDetail = PrimaryRegisterEntry & ReferralChain
@@ -19,21 +19,6 @@ export async function readLocalReferral(entry: PrimaryRegisterEntry): Promise<Re
     entry.notification_uuid ??
     ((await dbGet(STORES.PRIMARY_SCREENINGS, entry.client_uuid)) as StoredScreening | null)?.notification_uuid
   return uuid ? dbGet(STORES.NOTIFICATIONS, uuid) : null
-}
-
-/** The detail with what the server says; how the upload stands is this device's own knowledge. */
-export function withAnswer(detail: RecordDetail, answer: DetailAnswer): RecordDetail {
-  const { sync_status, synced_at, sync_attempt_count, last_sync_error } = detail
-  return {
-    ...entryFromServer({ ...detail, ...answer, client_uuid: detail.client_uuid }, detail),
-    notification: answer.notification ?? null,
-    secondary_case: answer.secondary_case ?? null,
-    alert: answer.alert ?? null,
-    sync_status,
-    synced_at,
-    sync_attempt_count,
-    last_sync_error,
-  }
 }
 
 const REFERRAL_STEPS: readonly (string | undefined)[] = [
@@ -57,14 +42,18 @@ function progressedReferral(
   }
 }
 
-/** Keeps what the answer says of the screening, and of its referral where this device holds it. */
-export async function keepAnswer(clientUuid: string, answer: DetailAnswer): Promise<void> {
-  await storeScreeningItems([{ ...answer, client_uuid: clientUuid }])
-  const { notification } = answer
+/**
+ * Stores what the answer says of the screening, and of its referral where this device holds it. Gives what the sheet
+ * shows then.
+ */
+export async function takeAnswer(clientUuid: string, answer: DetailAnswer): Promise<Partial<RecordDetail>> {
+  const { notification = null, secondary_case = null, alert = null } = answer
+  const [stored] = await storeScreeningItems([{ ...answer, client_uuid: clientUuid }])
   if (notification?.client_uuid)
-    await patchRecord(STORES.NOTIFICATIONS, notification.client_uuid, null, (stored) =>
-      progressedReferral(stored, notification),
-    )
+    await patchRecord(STORES.NOTIFICATIONS, notification.client_uuid, null, (referral) =>
+      progressedReferral(referral, notification),
+    ).catch(() => {})
+  return { ...(stored && toRegisterEntry(stored)), notification, secondary_case, alert }
 }
 
 /** The referral as the device knows it at once, then what the server says, without being waited for. */
@@ -78,7 +67,7 @@ export async function loadDetail(
   void fetchServerDetail(entry.id).then(async (answer) => {
     // A server restored from a backup may have given the number to a stranger.
     if (!answer || (answer.client_uuid && answer.client_uuid !== entry.client_uuid)) return
-    update((detail) => withAnswer(detail, answer))
-    await keepAnswer(entry.client_uuid, answer).catch(() => {})
+    const taken = await takeAnswer(entry.client_uuid, answer)
+    update((detail) => ({ ...detail, ...taken }))
   })
 }

@@ -5,18 +5,25 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
 import { screeningsOf, storeScreening } from '@server/domain/screenings'
 import { newUuid } from '@/core/ids'
+import { openRegister } from '@/frames/register/openRegister'
 import { dbDelete, dbGet, dbGetAll, dbPut, dbPutBatch } from '@/db/operations'
 import type { PrimaryScreening, ReferralNotification } from '@/db/recordTypes'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { buildScreening, voidScreening } from '@/records/primaryScreening'
 import { isUpToDate } from '@/sync/recordState'
 import { NO_FILTERS, type RegisterFilters } from './filters'
-import { countsOf, primaryRegister } from './primaryRegister'
+import { primaryRegister } from './primaryRegister'
 import { uploadScreening, voidOnServer } from './recordUploads'
 
 const STORE = 'primary_screenings'
 const CURSOR = 'qt_pr_last_server_sync'
-const officer = { id: 5, role_key: 'POE_PRIMARY', country_code: 'QL', poe_code: 'QL-ORVANECI-001' }
+const officer = {
+  id: 5,
+  role_key: 'POE_PRIMARY',
+  country_code: 'QL',
+  district_code: 'Orvane City',
+  poe_code: 'QL-ORVANECI-001',
+}
 const NOON = Date.UTC(2026, 2, 10, 12)
 
 const kept = new Map<string, string>()
@@ -66,12 +73,11 @@ function onServer(...records: PrimaryScreening[]): void {
 
 function register(chosen: Partial<RegisterFilters> = {}) {
   const filters: RegisterFilters = { ...NO_FILTERS, from: '', to: '', ...chosen }
-  const list = primaryRegister.createList(filters)
+  const list = openRegister(primaryRegister, filters)
   return { ...list, filters, names: () => list.state.rows.map((row) => row.traveler_full_name) }
 }
 
 const letMinutesPass = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000)
-const countNow = async () => countsOf(await primaryRegister.readTraits(() => []))
 const range = (from: number, to: number) => Array.from({ length: to - from }, (_, at) => from + at)
 
 describe('the list', () => {
@@ -101,7 +107,8 @@ describe('the list', () => {
     await vi.waitFor(() => expect(list.names()).toEqual(['Traveller 2']))
     await loaded
     expect(list.names()).toEqual(['Traveller 1', 'Traveller 2'])
-    expect(await countNow()).toMatchObject({ total: 2, pending: 1, completed: 2 })
+    expect(list.figures.value).toMatchObject({ total: 2, completed: 2, voided: 0 })
+    expect(list.pending.value).toBe(1)
   })
 
   it('keeps the page of the device whatever the server answers', async () => {
@@ -111,7 +118,7 @@ describe('the list', () => {
       const list = register()
       await list.reload()
       expect(list.names()).toEqual(['Traveller 1'])
-      expect(list.state).toMatchObject({ loading: false, moreOnServer: true })
+      expect(list.state).toMatchObject({ loading: false, isAnswered: false })
     }
     expect(kept.has(CURSOR)).toBe(false)
   })
@@ -141,8 +148,19 @@ describe('the list', () => {
       await list.loadMore()
       lengths.push(list.state.rows.length)
     }
-    expect(lengths).toEqual([100, 120, 200, 300, 300])
+    expect(lengths).toEqual([100, 200, 300, 300, 300])
     expect(list.names().slice(-1)).toEqual(['Traveller 299'])
+  })
+
+  it('leaves out none of many that were captured in the same second', async () => {
+    const same = range(0, 250).map((at) => screening(5, { traveler_full_name: `Traveller ${at}` }))
+    await dbPutBatch(STORE, same.slice(0, 130))
+    onServer(...same)
+    const list = register()
+    await list.reload()
+    await list.loadMore()
+    await list.loadMore()
+    expect(new Set(list.names()).size).toBe(250)
   })
 
   it('belongs to the reload that started last', async () => {
@@ -157,6 +175,38 @@ describe('the list', () => {
   })
 })
 
+describe("a supervisor's register", () => {
+  const ill = { symptoms_present: 1 } as const
+
+  beforeEach(() => {
+    signedIn = { id: 3, role_key: 'DISTRICT_SUPERVISOR', district_code: officer.district_code }
+    onServer(...range(0, 150).map((minutes) => screening(minutes, minutes % 2 ? ill : {})))
+  })
+
+  it('has the figures of all records, also of those that were not listed yet', async () => {
+    const list = register()
+    await list.reload()
+    expect(list.names()).toHaveLength(100)
+    expect(list.figures.value).toMatchObject({ total: 150, symptomatic: 75, voided: 0 })
+    controls().disturb({ path: '/primary-records', status: 503, times: 9 })
+    await list.reload()
+    expect(list.figures.value).toMatchObject({ total: 150, symptomatic: 75, voided: null })
+  })
+
+  it('is narrowed by a filter while the server does not answer, and whole again after it', async () => {
+    const list = register()
+    await list.reload()
+    controls().disturb({ path: '/primary-records', status: 503, times: 9 })
+    list.filters.symptoms_present = '1'
+    await list.reload()
+    expect(list.names()).toHaveLength(50)
+    expect(list.state.isAnswered).toBe(false)
+    list.filters.symptoms_present = null
+    await list.reload()
+    expect(list.names()).toHaveLength(100)
+  })
+})
+
 describe('a pull of changes', () => {
   it('takes every page of them, whatever the filters, and then only what is newer', async () => {
     const list = register({ gender: 'FEMALE' })
@@ -165,7 +215,7 @@ describe('a pull of changes', () => {
     onServer(...range(0, 230).map((minutes) => screening(minutes)))
     letMinutesPass(10)
     await list.changes.pullNow()
-    expect((await countNow()).total).toBe(230)
+    expect(list.figures.value!.total).toBe(230)
     expect(list.names()).toEqual([])
     controls().reset()
     letMinutesPass(1)
@@ -189,7 +239,7 @@ describe('a pull of changes', () => {
         .requests('/primary-records')
         .map(({ query }) => query.page),
     ).toEqual(['1', '2', '2', '3'])
-    expect((await countNow()).total).toBe(230)
+    expect(list.figures.value!.total).toBe(230)
     expect(kept.get(CURSOR)).toBe('2026-03-10 12:00:00')
   })
 })

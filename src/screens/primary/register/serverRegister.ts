@@ -1,7 +1,7 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { requestJson, type RequestOptions } from '@/core/http'
-import type { ServerPage } from '@/frames/register/registerList'
+import type { PageRequest, ServerPage } from '@/frames/register/storedRegister'
 import type { ScreeningItem } from '@/records/screeningCopy'
 import { filterQuery, pageQuery, requestDates, type RegisterFilters } from './filters'
 
@@ -17,11 +17,10 @@ async function read<T>(path: string, query: RequestOptions['query'] = {}): Promi
   return ok && body?.success === true ? (body.data ?? null) : null
 }
 
-/** A page under the filters; with `changedSince` one of all changes instead. */
-export const fetchServerPage = (filters: RegisterFilters, page: number, changedSince?: string | null) =>
+export const fetchServerPage = (filters: RegisterFilters, request: PageRequest) =>
   read<ServerPage<ScreeningItem>>('', {
-    ...pageQuery(page),
-    ...(changedSince === undefined ? filterQuery(filters) : { updated_after: changedSince }),
+    ...pageQuery(request),
+    ...(request.changedSince === undefined ? filterQuery(filters) : { updated_after: request.changedSince }),
   })
 
 export interface RegisterStatistics {

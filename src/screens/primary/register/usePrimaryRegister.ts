@@ -2,7 +2,7 @@ import { reactive, shallowRef } from 'vue'
 import { useRecordSheet } from '@/frames/register/useRecordSheet'
 import { useRegister } from '@/frames/register/useRegister'
 import { NO_FILTERS, type RegisterFilters } from './filters'
-import { countsOf, primaryRegister } from './primaryRegister'
+import { primaryRegister } from './primaryRegister'
 import { detailOf, loadDetail } from './recordDetail'
 import { fetchServerStats, fetchServerTrend, type RegisterStatistics, type TrendDay } from './serverRegister'
 
@@ -24,7 +24,6 @@ export function usePrimaryRegister() {
   const sheet = useRecordSheet({ logName: '[PR]', detailOf, load: loadDetail })
   const register = useRegister(primaryRegister, {
     filters,
-    countsOf,
     sheet,
     onAnswer: (to) => void refreshAnalytics(to === 'list'),
   })

@@ -48,9 +48,7 @@ export function useRecordActions({ register, sheet }: PrimaryRegister) {
         void toast(failure, 'danger')
         return false
       }
-      const outcome = { record_status: 'VOIDED', void_reason: reason, can_void: false }
-      register.patchRow(client_uuid, outcome)
-      sheet.patchDetail(client_uuid, outcome)
+      sheet.patchDetail(client_uuid, { record_status: 'VOIDED', void_reason: reason, can_void: false })
       void toast('Record voided successfully. Linked referral closed.', 'success')
       return true
     } finally {

@@ -9,6 +9,7 @@ import { newUuid } from '@/core/ids'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbDelete, dbGet, dbGetAll, dbGetByIndex, dbPut } from '@/db/operations'
 import type { CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
+import { openRegister } from '@/frames/register/openRegister'
 import { isDamaged } from '@/frames/register/uploadState'
 import type { StoredCase } from '@/records/caseCopy'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
@@ -17,7 +18,7 @@ import { flushAll } from '@/sync/engine'
 import { isUpToDate } from '@/sync/recordState'
 import { detailOf, loadDetail, type OpenCase } from './caseDetail'
 import { NO_FILTERS, type CaseFilters } from './caseFilters'
-import { caseRegister, countsOf } from './caseRegister'
+import { caseRegister } from './caseRegister'
 import { deleteCase, uploadCase } from './caseUploads'
 
 const STORE = 'secondary_screenings'
@@ -95,7 +96,7 @@ const writesOf = () =>
   server.controls!.requests('/secondary-screenings').filter(({ method }) => method !== 'GET')
 
 function register(chosen: Partial<CaseFilters> = {}) {
-  const list = caseRegister.createList({ ...NO_FILTERS, ...chosen })
+  const list = openRegister(caseRegister, { ...NO_FILTERS, ...chosen })
   return { ...list, names: () => list.state.rows.map((row) => row.traveler_full_name) }
 }
 
@@ -128,13 +129,8 @@ describe('the list', () => {
     await list.reload()
     expect(list.names()).toEqual(['new', 'old', 'tried often', 'low', 'unrated'])
     expect(list.state.damaged).toMatchObject([{ traveler_full_name: 'stuck' }])
-    expect(countsOf(await caseRegister.readTraits(() => []))).toMatchObject({
-      total: 5,
-      critical: 2,
-      high: 1,
-      active: 5,
-      pending: 4,
-    })
+    expect(list.figures.value).toMatchObject({ total: 5, critical: 2, high: 1, IN_PROGRESS: 5, CLOSED: 0 })
+    expect(list.pending.value).toBe(4)
   })
 
   it.each<[string, Partial<CaseFilters>, Partial<StoredCase>, passes: boolean]>([

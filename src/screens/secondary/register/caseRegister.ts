@@ -1,28 +1,30 @@
 import { dbWalkIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
-import { createMergedRegister } from '@/frames/register/mergedRegister'
+import { createStoredRegister } from '@/frames/register/storedRegister'
 import { storeCaseItems, type CaseItem, type StoredCase } from '@/records/caseCopy'
 import {
   byRisk,
   filterTest,
   isNarrowed,
+  NO_FILTERS,
   RISK_LABELS,
   traitsOf,
   type CaseFilters,
   type CaseTraits,
 } from './caseFilters'
-import { isEmptyCase, rowFromItem, toCaseRow, type CaseRegisterRow } from './caseRow'
+import { isEmptyCase, toCaseRow, type CaseRegisterRow } from './caseRow'
 import { fetchScreeningRecords } from './serverCases'
 
 const STORE = STORES.SECONDARY_SCREENINGS
 
 /** The gravest cases, risk by risk: a busy post stores tens of thousands. */
 async function readGravest(
-  poe: string,
+  poe: string | null,
   limit: number,
   accept: (record: StoredCase) => boolean,
 ): Promise<StoredCase[]> {
   const found: StoredCase[] = []
+  if (!poe) return found
   for (const risk of Object.keys(RISK_LABELS)) {
     if (found.length === limit) break
     found.push(
@@ -39,56 +41,37 @@ async function readGravest(
   return found
 }
 
-/** The secondary cases of the officer's point of entry, the gravest first. */
-export const caseRegister = createMergedRegister<
+const FIGURES = {
+  total: {},
+  critical: { risk: 'CRITICAL' },
+  high: { risk: 'HIGH' },
+  OPEN: { status: 'OPEN' },
+  IN_PROGRESS: { status: 'IN_PROGRESS' },
+  DISPOSITIONED: { status: 'DISPOSITIONED' },
+  CLOSED: { status: 'CLOSED' },
+} as const satisfies Record<string, Partial<CaseFilters>>
+
+/** The secondary cases that the officer answers for, the gravest first. */
+export const caseRegister = createStoredRegister<
   StoredCase,
   CaseRegisterRow,
   CaseItem,
   CaseTraits,
-  CaseFilters
+  CaseFilters,
+  keyof typeof FIGURES
 >({
   store: STORE,
   logName: '[SSR]',
   cursorKey: 'qb_ssr_last_server_sync',
   toRow: toCaseRow,
-  isLeftOut: (record) => record.is_partial === true && isEmptyCase(record),
+  isLeftOut: isEmptyCase,
   traitsOf,
   compare: byRisk,
   filterTest,
   isNarrowed,
+  noFilters: NO_FILTERS,
+  figures: FIGURES,
   readFirst: readGravest,
   fetchPage: fetchScreeningRecords,
   storeItems: storeCaseItems,
-  rowFromServer: rowFromItem,
 })
-
-interface CaseCounts {
-  total: number
-  pending: number
-  critical: number
-  high: number
-  active: number
-  OPEN: number
-  IN_PROGRESS: number
-  DISPOSITIONED: number
-  CLOSED: number
-}
-
-export function countsOf(cases: readonly CaseTraits[]): CaseCounts {
-  const count = (test: (traits: CaseTraits) => boolean) => cases.filter(test).length
-  const withStatus = (status: string) => count((traits) => traits.status === status)
-  const byStatus = {
-    OPEN: withStatus('OPEN'),
-    IN_PROGRESS: withStatus('IN_PROGRESS'),
-    DISPOSITIONED: withStatus('DISPOSITIONED'),
-    CLOSED: withStatus('CLOSED'),
-  }
-  return {
-    ...byStatus,
-    total: cases.length,
-    pending: count(({ sync }) => sync !== 'SYNCED'),
-    critical: count(({ risk }) => risk === 'CRITICAL'),
-    high: count(({ risk }) => risk === 'HIGH'),
-    active: byStatus.OPEN + byStatus.IN_PROGRESS,
-  }
-}

@@ -100,12 +100,17 @@ const assessment = (open: OpenCase): Fact[] => [
   ),
 ]
 
-const diseases = ({ suspected_diseases }: OpenCase): CaseSection[] =>
-  suspected_diseases.length
+/** What stands in place of a list. A case that is known from the register alone has lists that are not here. */
+export const NOT_HERE = 'Not on this device yet. It appears here once the server answers.'
+const none = ({ is_partial }: OpenCase, text: string): string => (is_partial ? NOT_HERE : text)
+
+const diseases = ({ suspected_diseases, is_partial }: OpenCase): CaseSection[] =>
+  suspected_diseases.length || is_partial
     ? [
         {
           mark: 'C',
           title: 'Suspected Diseases',
+          empty: NOT_HERE,
           items: suspected_diseases.map(({ rank_order, disease_code, confidence, reasoning }) => ({
             badge: `#${rank_order}`,
             title: codeText(disease_code).toUpperCase(),
@@ -250,7 +255,7 @@ function clinical(open: OpenCase): CaseSection[] {
         title: codeText(symptom_code),
         text: lines(onset_date && `${t('Onset')}: ${onset_date}`, details),
       })),
-      empty: open.symptoms.length ? 'No symptoms recorded as present' : 'No symptom data',
+      empty: none(open, open.symptoms.length ? 'No symptoms recorded as present' : 'No symptom data'),
     },
     {
       mark: 'A',
@@ -259,7 +264,7 @@ function clinical(open: OpenCase): CaseSection[] {
         title: `✓ ${codeText(action_code)}`,
         text: details ? `— ${details}` : '',
       })),
-      empty: open.actions.length ? 'No actions recorded' : 'No action data',
+      empty: none(open, open.actions.length ? 'No actions recorded' : 'No action data'),
     },
     ...(samples.length
       ? [
@@ -292,7 +297,7 @@ const exposures = (open: OpenCase): CaseSection[] => [
       title: codeText(exposure_code),
       text: details ?? '',
     })),
-    empty: 'No exposure data recorded',
+    empty: none(open, 'No exposure data recorded'),
   },
 ]
 

@@ -1,7 +1,8 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { requestJson, type RequestOptions } from '@/core/http'
-import { SERVER_PAGE_SIZE, type ServerPage } from '@/frames/register/registerList'
+import { REGISTER_PAGE_SIZE } from '@/frames/register/registerList'
+import type { PageRequest, ServerPage } from '@/frames/register/storedRegister'
 import type { CaseItem, ServerCaseCopy } from '@/records/caseCopy'
 import { filterQuery, type CaseFilters } from './caseFilters'
 
@@ -17,11 +18,13 @@ async function read<T>(path: string, query: RequestOptions['query'] = {}): Promi
   return ok && body?.success === true ? (body.data ?? null) : null
 }
 
-/** A page under the filters; with `changedSince` one of all changes instead. */
-export const fetchScreeningRecords = (filters: CaseFilters, page: number, changedSince?: string | null) =>
+export const fetchScreeningRecords = (
+  filters: CaseFilters,
+  { page, size = REGISTER_PAGE_SIZE, changedSince }: PageRequest,
+) =>
   read<ServerPage<CaseItem>>('', {
     page,
-    per_page: SERVER_PAGE_SIZE,
+    per_page: size,
     ...(changedSince === undefined ? filterQuery(filters) : { updated_after: changedSince }),
   })
 

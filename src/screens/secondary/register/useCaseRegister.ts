@@ -6,7 +6,7 @@ import { useRegister } from '@/frames/register/useRegister'
 import { useScreenToast } from '@/ui/toast'
 import { detailOf, loadDetail } from './caseDetail'
 import { NO_FILTERS, type CaseFilters } from './caseFilters'
-import { caseRegister, countsOf } from './caseRegister'
+import { caseRegister } from './caseRegister'
 import { deleteCase, uploadCase } from './caseUploads'
 
 /** The register's list, the sheet of one case, and what the officer can do with them. */
@@ -14,7 +14,7 @@ export function useCaseRegister() {
   const filters = reactive<CaseFilters>({ ...NO_FILTERS })
   const toast = useScreenToast({ duration: 3000 })
   const sheet = useRecordSheet({ logName: '[SSR]', detailOf, load: loadDetail })
-  const register = useRegister(caseRegister, { filters, countsOf, sheet })
+  const register = useRegister(caseRegister, { filters, sheet })
   const uploads = useRecordUploads({
     register,
     sheet,

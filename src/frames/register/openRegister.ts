@@ -1,0 +1,61 @@
+import { messageOf } from '@/core/errors'
+import type { ScopeCodes, SyncFields } from '@/db/recordTypes'
+import { createFigures } from './registerFigures'
+import { createRegisterList } from './registerList'
+import { createChangePull } from './serverChanges'
+import type { RegisterRow, StoredRegister, Traits } from './storedRegister'
+
+/**
+ * A register while somebody looks at it: its list under filters that may change at any time, its figures, and what
+ * changes on the server.
+ */
+export function openRegister<
+  Kept extends SyncFields & ScopeCodes,
+  Row extends RegisterRow,
+  Item extends { client_uuid?: string },
+  Looks extends Traits,
+  Filters,
+  Figure extends string,
+>(
+  register: StoredRegister<Kept, Row, Item, Looks, Filters, Figure>,
+  filters: Filters,
+  /** "list" is a whole reload, "changes" a pull. */
+  onAnswer?: (to: 'list' | 'changes') => void,
+) {
+  const { logName, cursorKey, isNarrowed, fetchPage, storeItems } = register.source
+  const { figures, pending, held, count, hear } = createFigures(register)
+
+  const recount = (): Promise<void> =>
+    count(list.state.isAnswered).catch((error: unknown) =>
+      console.warn(`${logName} refreshIdbStats`, messageOf(error)),
+    )
+
+  const list = createRegisterList(register, filters, {
+    recount,
+    onAnswer(askedAt) {
+      changes.countFrom(askedAt)
+      hear(isNarrowed(filters) ? null : list.state.serverTotal)
+      onAnswer?.('list')
+    },
+  })
+
+  /** Shows what the device holds now. */
+  async function refresh(): Promise<void> {
+    await Promise.all([list.refresh(), list.scanDamaged()])
+    await recount()
+  }
+
+  const changes = createChangePull<Item>({
+    logName,
+    cursorKey,
+    fetchChanges: (page, changedSince) => fetchPage(filters, { page, changedSince }),
+    take: storeItems,
+    async onTaken() {
+      hear(null)
+      await refresh()
+      onAnswer?.('changes')
+    },
+  })
+
+  return { ...list, refresh, changes, figures, pending, held }
+}

@@ -1,0 +1,260 @@
+import { isInUserScope } from '@/access/scope'
+import { readSignedInUser } from '@/access/session'
+import { createLeading } from '@/core/leading'
+import { eachInSlices } from '@/core/slices'
+import { oncePerRevision } from '@/db/changes'
+import { keepFinding } from '@/db/findings'
+import { dbGet, dbGetByIndex, dbGetMany } from '@/db/operations'
+import type { ScopeCodes, SyncFields, SyncStatus } from '@/db/recordTypes'
+import type { StoreRecord } from '@/db/schema'
+import { serverIdOf } from '@/db/serverCopy'
+import { isDamaged, type UploadState } from './uploadState'
+
+export interface RegisterRow extends UploadState {
+  client_uuid: string
+}
+
+/** What filters, figures and order look at in a record. */
+export interface Traits {
+  sync: SyncStatus
+}
+
+type Stored = SyncFields & ScopeCodes
+
+/** How many records the device holds, and how many of them the server has not heard of. */
+export interface Tally {
+  all: number
+  unheard: number
+}
+
+function countIn(tally: Tally, { isThere }: { isThere: boolean }): void {
+  tally.all += 1
+  if (!isThere) tally.unheard += 1
+}
+
+export interface ServerPage<Item> {
+  items?: Item[] | null
+  /** Records on the server that match. */
+  total?: number
+  page?: number
+  pages?: number
+}
+
+export interface PageRequest {
+  page: number
+  size?: number
+  /** All changes since then, whatever the filters say; null for everything. */
+  changedSince?: string | null
+}
+
+export interface RegisterSource<
+  Kept extends Stored,
+  Row extends RegisterRow,
+  Item extends { client_uuid?: string },
+  Looks extends Traits,
+  Filters,
+  Figure extends string,
+> {
+  store: 'primary_screenings' | 'secondary_screenings'
+  /** Begins the register's lines in the console. */
+  logName: string
+  /** Local-storage key: up to when the server's changes have been taken over. */
+  cursorKey: string
+  toRow: (record: Kept) => Row
+  /** Records that are no news to anybody stay out. */
+  isLeftOut?: (record: Kept) => boolean
+  traitsOf: (row: Row) => Looks
+  compare: (a: Looks, b: Looks) => number
+  filterTest: (filters: Filters) => (looks: Looks) => boolean
+  noFilters: Filters
+  isNarrowed: (filters: Filters) => boolean
+  /** What is counted: the records that pass these filters. */
+  figures: Readonly<Record<Figure, Partial<Filters>>>
+  /**
+   * The first records in the order of the list, straight from an index: the first page must not wait
+   * until everything has been read once. Of equal ones the higher key goes first, as a cursor walks back.
+   */
+  readFirst: (poe: string | null, limit: number, accept: (record: Kept) => boolean) => Promise<Kept[]>
+  /** Null without a usable answer. */
+  fetchPage: (filters: Filters, request: PageRequest) => Promise<ServerPage<Item> | null>
+  /** The list shows what is stored, so this comes first. */
+  storeItems: (items: readonly Item[]) => Promise<unknown>
+}
+
+interface Summary<Looks> {
+  key: string
+  looks: Looks
+  place: ScopeCodes
+  isListed: boolean
+  /** The server knows of it. */
+  isThere: boolean
+  /** A bit for each figure that counts it. */
+  counted: number
+}
+
+/** One object for all records of a place. */
+function createPlaces() {
+  const known = new Map<string, ScopeCodes>()
+  return {
+    of({ country_code, province_code, pheoc_code, district_code, poe_code }: ScopeCodes): ScopeCodes {
+      const name = [country_code, province_code, pheoc_code, district_code, poe_code].join('|')
+      const place = known.get(name)
+      if (place) return place
+      const codes = { country_code, province_code, pheoc_code, district_code, poe_code }
+      known.set(name, codes)
+      return codes
+    },
+    /** Those in which the signed-in user sees the records. */
+    ofUser(): ReadonlySet<ScopeCodes> {
+      const user = readSignedInUser()
+      return new Set([...known.values()].filter((place) => isInUserScope(place, user)))
+    },
+  }
+}
+
+/** The records that pass the filters. */
+export interface Found<Row> {
+  /** The first of them, in order. */
+  rows: Row[]
+  /** Null until everything has been read once. */
+  matching: Tally | null
+}
+
+/**
+ * A register of the records of the officer's point of entry, or of a supervisor's area. The device's store is
+ * what it shows; the server adds to that. Made once, when the code of its screen loads: what it looks at in
+ * each record stays in memory.
+ */
+export function createStoredRegister<
+  Kept extends Stored,
+  Row extends RegisterRow,
+  Item extends { client_uuid?: string },
+  Looks extends Traits,
+  Filters,
+  Figure extends string,
+>(source: RegisterSource<Kept, Row, Item, Looks, Filters, Figure>) {
+  const { store, toRow, traitsOf } = source
+  const places = createPlaces()
+  const asKept = (record: StoreRecord<typeof store>) => record as unknown as Kept
+  const isListed = (record: Kept) => !record.deleted_at && !isDamaged(record) && !source.isLeftOut?.(record)
+  const isOwn = (record: Kept) => isInUserScope(places.of(record), readSignedInUser())
+
+  const figures = Object.keys(source.figures) as Figure[]
+  const countedBy = figures.map((figure) =>
+    source.filterTest({ ...source.noFilters, ...source.figures[figure] }),
+  )
+
+  /** So that filters and searches over tens of thousands of records answer at once. */
+  const summaries = keepFinding(store, (record): Summary<Looks> | null => {
+    if (record.deleted_at) return null
+    const kept = asKept(record)
+    const looks = traitsOf(toRow(kept))
+    return {
+      key: record.client_uuid,
+      looks,
+      place: places.of(kept),
+      isListed: isListed(kept),
+      isThere: serverIdOf(record) !== null,
+      counted: countedBy.reduce((bits, counts, at) => (counts(looks) ? bits | (1 << at) : bits), 0),
+    }
+  })
+
+  /** Of equal ones the higher key goes first: the one tie-break of all pages. */
+  const inOrder = (a: Summary<Looks>, b: Summary<Looks>) =>
+    source.compare(a.looks, b.looks) || (a.key < b.key ? 1 : -1)
+
+  /** Everything has been read once. */
+  let isRead = false
+
+  async function readFirst(limit: number): Promise<Row[]> {
+    const accept = (record: Kept) => isOwn(record) && isListed(record)
+    const records = await source.readFirst(readSignedInUser().poe_code || null, limit, accept)
+    return records.map(toRow)
+  }
+
+  async function eachOwn(visit: (summary: Summary<Looks>) => void, isWanted?: () => boolean) {
+    const { found } = await summaries()
+    isRead = true
+    const own = places.ofUser()
+    return eachInSlices(
+      found.values(),
+      (summary) => {
+        if (own.has(summary.place)) visit(summary)
+      },
+      isWanted,
+    )
+  }
+
+  /** Null when nobody wants the records any more. */
+  async function find(filters: Filters, limit: number, isWanted?: () => boolean): Promise<Found<Row> | null> {
+    if (!isRead && !source.isNarrowed(filters)) {
+      const rows = await readFirst(limit)
+      if (rows.length === limit) return { rows, matching: null }
+    }
+    const passes = source.filterTest(filters)
+    const leading = createLeading(limit, inOrder)
+    const matching = { all: 0, unheard: 0 }
+    const isComplete = await eachOwn((summary) => {
+      if (!summary.isListed || !passes(summary.looks)) return
+      countIn(matching, summary)
+      leading.add(summary)
+    }, isWanted)
+    if (!isComplete) return null
+    const records = await dbGetMany(
+      store,
+      leading.result().map(({ key }) => key),
+    )
+    const rows = records.filter((record) => record !== undefined).map((record) => toRow(asKept(record)))
+    return { rows, matching }
+  }
+
+  async function readDamaged(): Promise<Row[]> {
+    const failed = (await dbGetByIndex(store, 'sync_status', 'FAILED')).map(asKept)
+    return failed.filter((record) => isDamaged(record) && isOwn(record)).map(toRow)
+  }
+
+  /** A record that this user would find in the list. */
+  async function readRow(clientUuid: string): Promise<Row | null> {
+    const stored = await dbGet(store, clientUuid)
+    return stored && isOwn(asKept(stored)) && !stored.deleted_at ? toRow(asKept(stored)) : null
+  }
+
+  /** The keys of what waits to be uploaded, in the order of the list. */
+  async function readPending(): Promise<string[]> {
+    const pending: Summary<Looks>[] = []
+    await eachOwn((summary) => {
+      if (summary.isListed && summary.looks.sync !== 'SYNCED') pending.push(summary)
+    })
+    return pending.sort(inOrder).map(({ key }) => key)
+  }
+
+  /** What the device holds in all and behind each figure, and how much of it waits to be uploaded. */
+  const tally = oncePerRevision(
+    [store],
+    async () => {
+      const tallies = figures.map((): Tally => ({ all: 0, unheard: 0 }))
+      const total = { all: 0, unheard: 0 }
+      let pending = 0
+      await eachOwn((summary) => {
+        countIn(total, summary)
+        if (!summary.isListed) return
+        if (summary.looks.sync !== 'SYNCED') pending += 1
+        for (const [at, tally] of tallies.entries()) if (summary.counted & (1 << at)) countIn(tally, summary)
+      })
+      const behind = Object.fromEntries(figures.map((figure, at) => [figure, tallies[at]!]))
+      return { total, pending, behind: behind as Record<Figure, Tally> }
+    },
+    () => readSignedInUser().id,
+  )
+
+  return { source, find, readDamaged, readRow, readPending, tally }
+}
+
+export type StoredRegister<
+  Kept extends Stored,
+  Row extends RegisterRow,
+  Item extends { client_uuid?: string },
+  Looks extends Traits,
+  Filters,
+  Figure extends string,
+> = ReturnType<typeof createStoredRegister<Kept, Row, Item, Looks, Filters, Figure>>
