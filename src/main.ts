@@ -40,6 +40,8 @@ const app = createApp(App)
   .use(router)
 
 const LOAD_AHEAD_MS = 2000
+/** When a start has done all that an officer may wait for. */
+const COUNT_AHEAD_MS = 60_000
 
 /** Whatever the first screen does, the frame comes up; home is part of the first download. */
 async function whenRouterReady(): Promise<void> {
@@ -67,6 +69,12 @@ async function whenRouterReady(): Promise<void> {
       console.debug('[NQ] not loaded ahead:', messageOf(error)),
     )
   }, LOAD_AHEAD_MS)
+
+  setTimeout(() => {
+    import('./records/officerActivity')
+      .then(({ countActivityAhead }) => countActivityAhead())
+      .catch((error: unknown) => console.debug('[activity] not counted ahead:', messageOf(error)))
+  }, COUNT_AHEAD_MS)
 
   router.afterEach(() => {
     try {

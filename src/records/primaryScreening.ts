@@ -14,6 +14,7 @@ import type {
 import { nextVersion } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
+import { doubtActivity } from './officerActivity'
 import { FEVER_C, HIGH_FEVER_C } from './temperature'
 
 /** The signs that a primary officer ticks, in the order of the form. */
@@ -224,6 +225,7 @@ export async function voidScreening(clientUuid: string, reason: string): Promise
       updated_at: nowTimestamp(),
     })
     if (screening.referral_created === 1) await closeReferrals(transaction, screening)
+    doubtActivity(screening)
     return true
   }
   return inTransaction(stores, 'void aborted', mark, 'strict')
