@@ -66,13 +66,13 @@ const RESOURCES: readonly Resource[] = [
 const LARGEST_BODY = 5_000_000
 const BUILT_APPLICATION = fileURLToPath(new URL('../dist', import.meta.url))
 
-export interface AppOptions extends ServerParts {
+interface AppOptions extends ServerParts {
   /** The built application. */
   siteDir?: string
   controls?: TestControls | null
 }
 
-export function createApp({ siteDir = BUILT_APPLICATION, controls, ...parts }: AppOptions): Hono {
+function createApp({ siteDir = BUILT_APPLICATION, controls, ...parts }: AppOptions): Hono {
   const api = new Hono()
   api.use(
     cors({

@@ -204,7 +204,7 @@ export interface SecondaryCase extends RecordEnvelope {
 }
 
 /** A row of one of a case's lists; `secondary_screening_id` is the case's `client_uuid`. */
-export interface CaseChildRow {
+interface CaseChildRow {
   client_uuid: string
   secondary_screening_id: string
   sync_status: SyncStatus

@@ -43,7 +43,7 @@ export interface TravelCompanion {
 }
 
 /** The alert that the server raised for a flagged traveller. */
-export interface TravellerAlert {
+interface TravellerAlert {
   status?: Code
   acknowledged_at?: Text
   closed_at?: Text

@@ -21,7 +21,7 @@ const BLANK: OutcomeForm = {
   case_classification_reason: '',
   notes: '',
 }
-export const OUTCOME_FIELDS = Object.keys(BLANK) as (keyof OutcomeForm)[]
+const OUTCOME_FIELDS = Object.keys(BLANK) as (keyof OutcomeForm)[]
 
 /** What somebody has recorded; a field that says nothing is left out. */
 export function recordedFields(recorded: CaseOutcome | null | undefined): Partial<OutcomeForm> {

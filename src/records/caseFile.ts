@@ -12,7 +12,7 @@ export interface CaseFileSymptom {
   onset_date?: string | null
   details?: string | null
 }
-export interface CaseFileExposure {
+interface CaseFileExposure {
   id?: number
   exposure_code?: string
   exposure_label?: string | null
@@ -37,7 +37,7 @@ export interface CaseFileSample {
   result?: string | null
   sample_status?: string | null
 }
-export interface CaseFileAction {
+interface CaseFileAction {
   id?: number
   action_code?: string
   action_label?: string | null
@@ -120,7 +120,7 @@ export interface CaseFileScreening {
   platform?: string | null
 }
 
-export interface Recommendation {
+interface Recommendation {
   ppe_level?: string | null
   ihr_status?: string | null
   referral_level?: string | null

@@ -12,7 +12,7 @@ import { namesOfReferral } from './casesOfReferral'
 const CASES = STORES.SECONDARY_SCREENINGS
 
 /** A case's lists as they are stored, each whole. */
-export type CaseLists = { [Name in CaseListName]: StoreRecord<(typeof CASE_LISTS)[Name]>[] }
+type CaseLists = { [Name in CaseListName]: StoreRecord<(typeof CASE_LISTS)[Name]>[] }
 
 export interface ReferralChange {
   held: ReferralNotification

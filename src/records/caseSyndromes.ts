@@ -2,7 +2,7 @@ import { codeText } from '@/core/text'
 
 /** The syndromes by which a case is classified. */
 
-export interface CaseSyndrome {
+interface CaseSyndrome {
   readonly code: string
   readonly name: string
   readonly danger: boolean

@@ -1,7 +1,7 @@
 import { DAY_MS } from '@/core/durations'
 import { IATA_COUNTRY } from './iataCountries'
 
-export interface BoardingPassLeg {
+interface BoardingPassLeg {
   pnr: string
   from_iata: string
   to_iata: string

@@ -32,7 +32,7 @@ import { isLasting, uploadOutcome, type StoredAnswer, type UploadOutcome } from 
 const STORE = STORES.SECONDARY_SCREENINGS
 
 /** "header" opens the case on the server, "case" sends everything that is known of it. */
-export type CaseStep = 'header' | 'case'
+type CaseStep = 'header' | 'case'
 
 export interface CaseSender extends CaseBodyOptions {
   /** Members that an uploader adds to the bodies. */
@@ -46,7 +46,7 @@ export interface CaseSender extends CaseBodyOptions {
   onStep?: (step: CaseStep) => void
 }
 
-export interface CaseAnswer extends StoredAnswer {
+interface CaseAnswer extends StoredAnswer {
   case_status?: CaseStatus | null
   record_version?: number | null
 }

@@ -34,7 +34,7 @@ export interface LoadFailure {
   detail: ApiResponse['error']
 }
 
-export interface CloseRequest {
+interface CloseRequest {
   close_category?: string | null
   close_note?: string | null
   merged_into_alert_id?: number | string | null
@@ -46,7 +46,7 @@ export interface BlockerResolution {
   reason: string
   evidence_ref?: string | null
 }
-export interface EvidenceRecord {
+interface EvidenceRecord {
   category?: string
   title?: string
   description?: string | null

@@ -185,10 +185,7 @@ const laidOver = (
 })
 
 /** The stored referral with what the server knows better; null when the server has no news of it. */
-export function mergedReferral(
-  stored: ReferralNotification,
-  item: ReferralItem,
-): ReferralNotification | null {
+function mergedReferral(stored: ReferralNotification, item: ReferralItem): ReferralNotification | null {
   const version = item.record_version || 1
   const isOwn = stored.client_uuid !== item.notification_uuid
   const hasNews =

@@ -6,7 +6,7 @@ export interface PeriodRange {
   lastDay: Date | null
 }
 
-export const rangeOf = (start: Date | null, lastDay: Date | null = null): PeriodRange => ({ start, lastDay })
+const rangeOf = (start: Date | null, lastDay: Date | null = null): PeriodRange => ({ start, lastDay })
 
 /** The periods of the registers on the device's clock and calendar; those not listed are without bounds. */
 const PERIODS: Readonly<Record<string, (now: Date) => PeriodRange>> = {

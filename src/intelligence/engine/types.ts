@@ -15,8 +15,8 @@ import type { CalibrationConstants } from './calibrationConstants'
 export type { RiskLevel }
 export type RoutingLevel = 'DISTRICT' | 'PHEOC' | 'NATIONAL'
 export type ConfidenceBand = ConfidenceBandName
-export type AlertLevel = 'critical' | 'high' | 'medium' | 'low'
-export type RuleConfidence = 'HIGH' | 'MEDIUM' | 'LOW'
+type AlertLevel = 'critical' | 'high' | 'medium' | 'low'
+type RuleConfidence = 'HIGH' | 'MEDIUM' | 'LOW'
 export type SyndromeCode =
   | 'VHF'
   | 'MENINGITIS'

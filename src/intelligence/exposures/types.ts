@@ -1,4 +1,4 @@
-export type ExposureRiskLevel = 'VERY_HIGH' | 'HIGH' | 'MODERATE'
+type ExposureRiskLevel = 'VERY_HIGH' | 'HIGH' | 'MODERATE'
 
 export interface ExposureQuestion {
   readonly code: string

@@ -154,7 +154,7 @@ export interface EngineRules {
   readonly output_sorting: readonly string[]
 }
 
-export interface Source {
+interface Source {
   readonly id: string
   readonly title: string
   readonly url?: string

@@ -85,7 +85,7 @@ const SYMPTOM_LABELS = {
   weight_loss: 'Weight loss',
 } as const
 
-export type SymptomId = keyof typeof SYMPTOM_LABELS
+type SymptomId = keyof typeof SYMPTOM_LABELS
 
 const WHO_PRIORITY_SYMPTOMS: ReadonlySet<string> = new Set<SymptomId>([
   'fever',

@@ -7,7 +7,7 @@ import { findPoe } from '@/services/poe/poeNames'
 import { upper } from './passRules'
 
 /** A line of the server's list in the form in which the device keeps it. */
-export const storedSummary = (row: SelfScreeningSummary): SelfScreeningSummary => ({
+const storedSummary = (row: SelfScreeningSummary): SelfScreeningSummary => ({
   ...row,
   intended_poe_code: row.intended_poe_code || row.poe_code || null,
   risk_band: row.risk_band ?? null,
@@ -60,7 +60,7 @@ export const toPartialRecord = (summary: SelfScreeningSummary): SelfScreeningRec
  * Whether an officer answers for the traveller's point of entry. The device keeps what everybody who ever
  * signed in on it has listed.
  */
-export function isSummaryInScope(summary: SelfScreeningSummary, user: ScopedUser): boolean {
+function isSummaryInScope(summary: SelfScreeningSummary, user: ScopedUser): boolean {
   const { level, code } = roleScope(user)
   if (level === 'NATIONAL') return true
   const wanted = upper(code)

@@ -1,6 +1,6 @@
 import countries from './countries.data.json'
 
-export interface Subdivision {
+interface Subdivision {
   code: string
   name: string
   /** Its kind, where it differs from the country's others. */

@@ -14,7 +14,7 @@ export type CountryOption = Record<string, string>
 const SEPARATOR_VALUE = '__sep__'
 
 /** Where most travellers come from: the country itself, then its neighbours. */
-export function priorityCountryCodes(): readonly string[] {
+function priorityCountryCodes(): readonly string[] {
   const own = resolveOwnCountryCode()
   return [own, ...(NEIGHBOUR_COUNTRIES[own] ?? [])]
 }

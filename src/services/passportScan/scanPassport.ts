@@ -14,7 +14,7 @@ interface PhotoAttempt {
   passes: number
 }
 
-export interface PassportFound extends Pick<ExtractedDocument, 'ok' | 'doc' | 'mrz'> {
+interface PassportFound extends Pick<ExtractedDocument, 'ok' | 'doc' | 'mrz'> {
   raw_text?: string
   attempts?: PhotoAttempt[]
   attempt?: number
@@ -22,7 +22,7 @@ export interface PassportFound extends Pick<ExtractedDocument, 'ok' | 'doc' | 'm
   variant?: ScanVariant
 }
 
-export interface PassportNotFound {
+interface PassportNotFound {
   ok: false
   reason: string
   /** What to tell the officer; null when nothing is to be said. */

@@ -23,14 +23,14 @@ export interface PoeRecord {
   source_origin: string
 }
 
-export interface AdministrativeGroup {
+interface AdministrativeGroup {
   country: string
   admin_level_1: string
   admin_level_1_type: string
   districts: string[]
 }
 
-export interface PoeBundleMetadata {
+interface PoeBundleMetadata {
   countries?: string[]
   dataset_name?: string
   schema_version?: string
@@ -39,7 +39,7 @@ export interface PoeBundleMetadata {
   data_quality_notes?: string[]
 }
 
-export interface TravelerNote {
+interface TravelerNote {
   recommended_poe?: string
   note?: string
 }

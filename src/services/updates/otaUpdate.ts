@@ -17,7 +17,7 @@ import { persistOtaState, restoreOtaState, updateAvailable, updateState } from '
 const FIRST_CHECK_MS = 5_000
 const CHECK_AFTER_RECONNECTION_MS = 2_000
 
-export type ApplyOutcome =
+type ApplyOutcome =
   { ok: true } | { ok: false; reason: 'not_native' | 'nothing_to_apply' } | { ok: false; error: string }
 
 /** Restarts the application on the downloaded bundle, so in practice a success never returns. */

@@ -45,7 +45,7 @@ export interface QueuedAlertWrite extends AlertWrite {
 }
 
 /** The server said no, for good. It stays until its author has read why. */
-export interface RefusedAlertWrite extends QueuedAlertWrite {
+interface RefusedAlertWrite extends QueuedAlertWrite {
   reason: string
 }
 

@@ -1,7 +1,7 @@
 import type { EngineVitals } from '../../engine/types'
 import type { ExposureAnswer } from '../../exposures/types'
 
-export interface VisitedCountryRow {
+interface VisitedCountryRow {
   readonly country_code?: string | null
   readonly travel_role?: string | null
 }

@@ -42,7 +42,7 @@ export function accountNumber(row: LocalUserRecord | ServerAccount): number | nu
   return Number.isInteger(number) && number > 0 ? number : null
 }
 
-export const serverCopyKey = (id: number | string): string => `srv-${id}`
+const serverCopyKey = (id: number | string): string => `srv-${id}`
 
 /** What the server's list says of an account, in the fields of its stored row. */
 function saidOf(account: ServerAccount, id: number): Partial<LocalUserRecord> {
@@ -84,7 +84,7 @@ function newCopy(said: Partial<LocalUserRecord>): LocalUserRecord {
   })
 }
 
-export const isWaiting = (row: LocalUserRecord): boolean => row.sync_status !== 'SYNCED'
+const isWaiting = (row: LocalUserRecord): boolean => row.sync_status !== 'SYNCED'
 
 /** The parts of a row that were edited here and are still to be sent. */
 export const partsWaiting = (row: LocalUserRecord): readonly string[] =>

@@ -67,7 +67,7 @@ export function reportFaults(
   return faults
 }
 
-export const answeredNumber = (
+const answeredNumber = (
   columns: readonly TemplateColumn[],
   answers: ReportValues['answers'],
   key: string,

@@ -24,7 +24,7 @@ export interface CaptureFormValues {
   scanned: ScannedValues | null
 }
 
-export interface ScannedValues {
+interface ScannedValues {
   name?: string
   gender?: CaptureValues['gender']
   doubts: readonly string[]

@@ -14,7 +14,7 @@ const NO_CHAIN: ReferralChain = { notification: null, secondary_case: null, aler
 export const detailOf = (entry: PrimaryRegisterEntry): RecordDetail => ({ ...entry, ...NO_CHAIN })
 
 /** The referral as far as this device knows it. */
-export async function readLocalReferral(entry: PrimaryRegisterEntry): Promise<ReferralNotification | null> {
+async function readLocalReferral(entry: PrimaryRegisterEntry): Promise<ReferralNotification | null> {
   const uuid =
     entry.notification_uuid ??
     ((await dbGet(STORES.PRIMARY_SCREENINGS, entry.client_uuid)) as StoredScreening | null)?.notification_uuid

@@ -33,7 +33,7 @@ const BUCKETS = [
   ['>24h', Infinity],
 ] as const
 
-export interface LabelledCount {
+interface LabelledCount {
   label: string
   count: number
   pct: number

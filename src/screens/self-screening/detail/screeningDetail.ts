@@ -14,7 +14,7 @@ interface ActionWords {
   success: string
 }
 
-export const ACTION_WORDS: Readonly<Record<DetailAction, ActionWords>> = {
+const ACTION_WORDS: Readonly<Record<DetailAction, ActionWords>> = {
   acknowledge: {
     question: 'Acknowledge this flagged-traveller alert?',
     confirm: 'Acknowledge',

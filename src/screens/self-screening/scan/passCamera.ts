@@ -2,7 +2,7 @@ import { reactive, shallowRef } from 'vue'
 import { t } from '@/i18n/displayLanguage'
 import { loadQrDecoder, newSurface, type QrDecoder } from './qrDecoder'
 
-export type CameraState = 'init' | 'scanning' | 'denied' | 'nocam' | 'insecure' | 'error'
+type CameraState = 'init' | 'scanning' | 'denied' | 'nocam' | 'insecure' | 'error'
 
 /** What the officer sees is a square of the picture, and only that is read, at a size that old phones manage. */
 const READ_SIDE = 640

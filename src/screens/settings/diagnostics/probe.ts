@@ -62,7 +62,7 @@ export interface Probe {
   hint?: string
 }
 
-export async function runProbe({ id, name, check, otherwise = 'Threw.', hint }: Probe): Promise<TestResult> {
+async function runProbe({ id, name, check, otherwise = 'Threw.', hint }: Probe): Promise<TestResult> {
   const begun = performance.now()
   const ended = (found: Verdict, error: TestResult['error'] = null): TestResult => ({
     id,

@@ -51,7 +51,7 @@ export function readHealth(body: Record<string, unknown>) {
   }
 }
 
-export type Health = ReturnType<typeof readHealth>
+type Health = ReturnType<typeof readHealth>
 export type ServerProbe =
   { ok: false; error: string; latencyMs: number } | ({ ok: boolean; latencyMs: number } & Health)
 

@@ -52,7 +52,7 @@ const since = (begun: number) => Math.round(performance.now() - begun)
 const health = async (label: string) =>
   readHealth(jsonOf(await askUpdateServer(HEALTH_PATH, label, REQUEST_MS)))
 
-export const TESTS: readonly Test[] = [
+const TESTS: readonly Test[] = [
   {
     id: 'net',
     name: '1 — Network reachability',

@@ -40,7 +40,7 @@ interface Answer<T> {
   status: number | null
 }
 
-export const emptyIntegrityTest = () => ({
+const emptyIntegrityTest = () => ({
   running: false,
   ran: false,
   error: null as string | null,
@@ -49,7 +49,7 @@ export const emptyIntegrityTest = () => ({
   idb: null as ReferralNotification | null,
   server: null as Partial<ReferralNotification> | null,
 })
-export type IntegrityTestState = ReturnType<typeof emptyIntegrityTest>
+type IntegrityTestState = ReturnType<typeof emptyIntegrityTest>
 
 const FIELDS: Readonly<Record<string, readonly CaseField[]>> = {
   biodata: [

@@ -12,7 +12,7 @@ const isInProfile = (field: CaseField, profile: ProfileForm): field is CaseField
   Object.hasOwn(profile, field)
 
 /** The last word is the surname, as travellers here write their names. */
-export function splitFullName(fullName: string): Pick<SecondaryCase, 'surname' | 'first_names'> {
+function splitFullName(fullName: string): Pick<SecondaryCase, 'surname' | 'first_names'> {
   const words = fullName.trim().split(/\s+/)
   const surname = words.pop()
   return { surname: surname || null, first_names: words.join(' ') || null }

@@ -4,7 +4,7 @@ import type { CaseFormState } from '../caseFormState'
 /** What a traveller's journey can be, as the profile offers it. */
 export const TRANSPORT_MODES = Object.freeze({ LAND: 'Land', AIR: 'Air', SEA: 'Water' })
 
-export const DOCUMENT_TYPES = Object.freeze({
+const DOCUMENT_TYPES = Object.freeze({
   PASSPORT: 'Passport',
   BORDER_PASS: 'Border Pass',
   TRAVEL_DOCUMENT: 'Travel Document',

@@ -45,7 +45,7 @@ export const feverMarksOf = ({ vitals }: Pick<CaseFormState, 'vitals'>) =>
   )
 
 /** The fever marks are never tapped: the thermometer decides them. */
-export function followTemperature(state: CaseFormState): void {
+function followTemperature(state: CaseFormState): void {
   const { fever } = state.symptoms
   if (!fever) return
   const marks = feverMarksOf(state)
