@@ -45,12 +45,12 @@ export interface EngineInputs {
   }
 }
 
-const HIGH_FEVER_FROM_C = 39
+const HIGH_FEVER_SIGN_C = 39
 
 /** The fever marks that a temperature stands for. From 39 °C on `high_fever` alone carries it. */
 export function feverMarks(celsius: number | null): Record<'fever' | 'high_fever', 0 | 1 | null> {
   if (celsius === null) return { fever: null, high_fever: null }
-  const high = celsius >= HIGH_FEVER_FROM_C
+  const high = celsius >= HIGH_FEVER_SIGN_C
   return { fever: celsius >= FEVER_C && !high ? 1 : 0, high_fever: high ? 1 : 0 }
 }
 

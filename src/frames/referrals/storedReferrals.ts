@@ -12,7 +12,7 @@ import { deviceScope, listScope } from './queueScope'
 
 const STORE = STORES.NOTIFICATIONS
 export const LOCAL_PAGE_SIZE = 200
-export const DAMAGED_ATTEMPT_THRESHOLD = 3
+export const DAMAGED_REFERRAL_ATTEMPTS = 3
 
 export interface ReferralSummary extends Place, ScopeCodes {
   uuid: string
@@ -182,7 +182,7 @@ export async function readDamagedReferrals(): Promise<DamagedReferral[]> {
     (each) =>
       each.sync === 'FAILED' &&
       !each.isDeleted &&
-      each.attempts >= DAMAGED_ATTEMPT_THRESHOLD &&
+      each.attempts >= DAMAGED_REFERRAL_ATTEMPTS &&
       (!poe_code || each.poe_code === poe_code),
   )
   const records = await dbGetMany(

@@ -2,7 +2,7 @@ import { reactive, shallowRef, type Ref } from 'vue'
 import type { SyncFields } from '@/db/recordTypes'
 import { uploadStateOf, type UploadState } from './uploadState'
 
-export interface UploadOutcome {
+export interface RecordUpload {
   /** As stored after the outcome; null when it can't be read. */
   record: SyncFields | null
   /** What to tell the officer; null when the server has the record. */
@@ -23,7 +23,7 @@ interface UploadOptions {
   }
   sheet: { patchDetail: (clientUuid: string, change: UploadState) => void }
   toast: (message: string, colour: 'success' | 'warning' | 'danger') => unknown
-  send: (clientUuid: string) => Promise<UploadOutcome>
+  send: (clientUuid: string) => Promise<RecordUpload>
   words: {
     offline: string
     done: string
@@ -42,7 +42,7 @@ export function useRecordUploads({ register, sheet, toast, send, words }: Upload
   /** Of the bulk upload. */
   const progress = shallowRef<{ done: number; of: number } | null>(null)
 
-  async function upload(clientUuid: string): Promise<UploadOutcome> {
+  async function upload(clientUuid: string): Promise<RecordUpload> {
     uploading.add(clientUuid)
     try {
       const outcome = await send(clientUuid)

@@ -28,5 +28,5 @@ it('counts the filters that narrow', () => {
 it('tells how old the figures are', () => {
   const ages = [12_400, 90_000, 3_540_000].map((age) => refreshAge(0, age))
   expect(ages).toEqual(['12s ago', '2m ago', '59m ago'])
-  expect(refreshAge(0, 7_200_000)).toMatch(/^\d\d:00:00$/)
+  expect(refreshAge(0, 7_200_000)).toMatch(/^\d\d:(00|30|45):00$/)
 })

@@ -28,12 +28,12 @@ export interface ServerAccount extends Partial<ScopeCodes> {
   assignment?: AccountAssignment | null
 }
 
-export const DAMAGED_ATTEMPT_THRESHOLD = 3
+export const DAMAGED_ACCOUNT_ATTEMPTS = 3
 
 /** The server refused it, or it keeps failing to arrive. */
 export const isDamagedUserRecord = (row: LocalUserRecord): boolean =>
   row.sync_status === 'FAILED' ||
-  (row.sync_status === 'UNSYNCED' && row.sync_attempt_count >= DAMAGED_ATTEMPT_THRESHOLD)
+  (row.sync_status === 'UNSYNCED' && row.sync_attempt_count >= DAMAGED_ACCOUNT_ATTEMPTS)
 
 /** The server's number of an account, or null while it has none. Rows of older versions name it otherwise. */
 export function accountNumber(row: LocalUserRecord | ServerAccount): number | null {

@@ -2,7 +2,7 @@ import { readSignedInUser } from '@/access/session'
 import { isFlagSet } from '@/core/text'
 import { dbGet } from '@/db/operations'
 import { STORES } from '@/db/schema'
-import type { UploadOutcome } from '@/frames/register/useRecordUploads'
+import type { RecordUpload } from '@/frames/register/useRecordUploads'
 import { transmitScreening, transmitVoid } from '@/sync/screeningTransmission'
 
 /* What the register sends, and what it tells the officer of the outcome. */
@@ -10,7 +10,7 @@ import { transmitScreening, transmitVoid } from '@/sync/screeningTransmission'
 const readScreening = (clientUuid: string) => dbGet(STORES.PRIMARY_SCREENINGS, clientUuid).catch(() => null)
 
 /** Sends one screening now, or the void of one that the server already has. */
-export async function uploadScreening(clientUuid: string): Promise<UploadOutcome> {
+export async function uploadScreening(clientUuid: string): Promise<RecordUpload> {
   const stored = await readScreening(clientUuid)
   if (!readSignedInUser().id) return { record: stored, failure: 'Sync error: No auth', isAnswered: true }
   const outcome = await transmitScreening(clientUuid, {

@@ -4,7 +4,7 @@ import { isFlagSet } from '@/core/text'
 import { dbGet, dbGetByIndex, inTransaction } from '@/db/operations'
 import type { CaseSample, SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
-import type { UploadOutcome } from '@/frames/register/useRecordUploads'
+import type { RecordUpload } from '@/frames/register/useRecordUploads'
 import { CASE_LISTS, CASE_ROW_STORES } from '@/records/caseFields'
 import { transmitCase, type CaseTransmission } from '@/sync/caseTransmission'
 
@@ -54,7 +54,7 @@ async function besideOf(caseUuid: string) {
 }
 
 /** What to tell the officer of a transmission. */
-function toldOf({ outcome }: CaseTransmission): Omit<UploadOutcome, 'record'> {
+function toldOf({ outcome }: CaseTransmission): Omit<RecordUpload, 'record'> {
   switch (outcome.kind) {
     case 'followed':
       return {
@@ -79,7 +79,7 @@ function toldOf({ outcome }: CaseTransmission): Omit<UploadOutcome, 'record'> {
 }
 
 /** Sends one case now. */
-export async function uploadCase(caseUuid: string): Promise<UploadOutcome> {
+export async function uploadCase(caseUuid: string): Promise<RecordUpload> {
   try {
     const userId = readSignedInUser().id
     if (!userId) throw new Error('No auth user_id')

@@ -1,9 +1,9 @@
-/* Who may import whom: a room only from the rooms below it, a screen area from no other, nothing by climbing out. */
+/* Who may import whom: a layer only from the layers below it, a screen area from no other, nothing by climbing out. */
 import { readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
 import { root } from './tools.mjs'
 
-const ROOMS = [
+const LAYERS = [
   'core',
   'db',
   'plugins',
@@ -20,10 +20,10 @@ const ROOMS = [
 ]
 const IMPORT = /(?:\bfrom\s*|\bimport\s*\(?\s*)(['"])([^'"]+)\1/g
 
-/** Room and, among the screens, the area of a path below `src/`. */
+/** Layer and, among the screens, the area of a path below `src/`. */
 const placeOf = (path) => {
-  const [room, area] = path.split('/')
-  return { room, area: room === 'screens' ? area : '' }
+  const [layer, area] = path.split('/')
+  return { layer, area: layer === 'screens' ? area : '' }
 }
 
 function faultOf(file, name) {
@@ -34,12 +34,12 @@ function faultOf(file, name) {
   const target = isRelative ? join(dirname(file), name).split(sep).join('/') : name.slice(2)
   const from = placeOf(file)
   const to = placeOf(target)
-  if (from.room === to.room && from.area === to.area) return null
-  if (isRelative) return 'a relative import stays in its room; write "@/…"'
-  if (isTest && to.room === 'testing') return null
-  if (from.room === to.room) return 'a screen area does not import another; share it in a room below'
-  if (ROOMS.indexOf(to.room) > ROOMS.indexOf(from.room) || !ROOMS.includes(to.room))
-    return 'a room imports only from the rooms below it'
+  if (from.layer === to.layer && from.area === to.area) return null
+  if (isRelative) return 'a relative import stays in its layer; write "@/…"'
+  if (isTest && to.layer === 'testing') return null
+  if (from.layer === to.layer) return 'a screen area does not import another; share it in a layer below'
+  if (LAYERS.indexOf(to.layer) > LAYERS.indexOf(from.layer) || !LAYERS.includes(to.layer))
+    return 'a layer imports only from the layers below it'
   return null
 }
 
