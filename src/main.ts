@@ -12,6 +12,7 @@ import { installRequestCounter } from './core/requestCount'
 import { startTranslation } from './i18n/displayLanguage'
 import { installPageTranslation } from './i18n/pageTranslation'
 import { nativePlatform } from './plugins/platform'
+import { countActivityAhead } from './records/officerActivity'
 import { installCountries } from './services/countries/countries'
 import { installGeoTree } from './services/geoTree/geoTree'
 import { installPoeBundle } from './services/poe/poeBundle'
@@ -71,9 +72,9 @@ async function whenRouterReady(): Promise<void> {
   }, LOAD_AHEAD_MS)
 
   setTimeout(() => {
-    import('./records/officerActivity')
-      .then(({ countActivityAhead }) => countActivityAhead())
-      .catch((error: unknown) => console.debug('[activity] not counted ahead:', messageOf(error)))
+    countActivityAhead().catch((error: unknown) =>
+      console.debug('[activity] not counted ahead:', messageOf(error)),
+    )
   }, COUNT_AHEAD_MS)
 
   router.afterEach(() => {
