@@ -97,13 +97,13 @@ export async function markAttempting<S extends SyncedStore>(
 
 /**
  * The mark after the server accepted what was sent. A record edited meanwhile stays to be sent
- * again, and nothing of the edit is lost.
+ * again, and nothing of the edit is lost. Gives the record as it is stored now.
  */
 export async function markSynced<S extends SyncedStore>(
   store: S,
   sent: StoreRecord<S>,
   extra: Partial<StoreRecord<S>> = {},
-): Promise<void> {
+): Promise<StoreRecord<S> | null> {
   const now = serverNow()
   const sentVersion = versionOf(sent)
   const id = extra.id ?? extra.server_id
@@ -130,6 +130,7 @@ export async function markSynced<S extends SyncedStore>(
   })
   if (outcome.aborted)
     emitSyncEvent('mark-synced-aborted', { store, client_uuid: sent.client_uuid, reason: outcome.aborted })
+  return outcome.ok ? outcome.record : null
 }
 
 /**

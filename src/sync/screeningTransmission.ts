@@ -75,10 +75,9 @@ async function transmit(clientUuid: string, sender: ScreeningSender): Promise<Sc
     return outcome
   }
   const { id } = outcome
-  await markSynced(STORE, sent, { id, server_id: id })
+  const now = await markSynced(STORE, sent, { id, server_id: id })
   emitSyncEvent('primary-synced', { client_uuid: clientUuid, server_id: id })
   // A void made meanwhile goes at once. Where only another tab tried too, that one settles the rest.
-  const now = await dbGet(STORE, clientUuid)
   return now && now.record_status !== sent.record_status ? transmit(clientUuid, sender) : outcome
 }
 
