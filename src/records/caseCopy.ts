@@ -6,7 +6,8 @@ import { inTransaction, plainCopy } from '@/db/operations'
 import type { SecondaryCase, SyncFields } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { takeOver } from '@/db/serverCopy'
-import { CASE_LIST_NAMES, CASE_LISTS, CASE_ROW_STORES, type CaseListName } from './caseFields'
+import { CASE_LIST_NAMES, CASE_ROW_STORES, type CaseListName } from './caseFields'
+import { replaceList } from './caseRows'
 import { knownReferrals, type KnownReferral } from './casesOfReferral'
 import { flagOf, storeServerItems, timeOf } from './storeItems'
 
@@ -124,18 +125,27 @@ export async function storeCaseItems(items: readonly CaseItem[]): Promise<Stored
 
 const isRow = (row: unknown): row is { client_uuid?: string } => row !== null && typeof row === 'object'
 
+/** A whole answer's own fields and its lists, without what the case hangs on. */
+export function partsOf(answered: ServerCaseCopy) {
+  const {
+    notification: _referral,
+    primary_screening: _screening,
+    ...fields
+  } = plainCopy(answered) as ServerCaseCopy & { notification?: unknown; primary_screening?: unknown }
+  const lists = CASE_LIST_NAMES.map((name) => {
+    const rows = (fields[name] ?? []).filter(isRow)
+    return [name, rows.map((row) => ({ ...row, client_uuid: row.client_uuid || newUuid() }))] as const
+  })
+  for (const name of CASE_LIST_NAMES) delete fields[name]
+  return { fields, lists }
+}
+
 /**
  * Takes over a case that the server answered whole, with its lists. `referralUuid` is the referral on which
  * this device looked for it. Tells whether anything was taken.
  */
 export async function storeCaseCopy(answered: ServerCaseCopy, referralUuid?: string): Promise<boolean> {
-  const {
-    notification: _referral,
-    primary_screening: _screening,
-    ...copy
-  } = plainCopy(answered) as ServerCaseCopy & { notification?: unknown; primary_screening?: unknown }
-  const lists = CASE_LIST_NAMES.map((name) => [name, (copy[name] ?? []).filter(isRow)] as const)
-  for (const name of CASE_LIST_NAMES) delete copy[name]
+  const { fields: copy, lists } = partsOf(answered)
   const referral = referralOf(copy, await knownReferrals())
   return inTransaction(
     [STORE, ...CASE_ROW_STORES],
@@ -157,19 +167,9 @@ export async function storeCaseCopy(answered: ServerCaseCopy, referralUuid?: str
       if (next === stored) return false
       transaction.put(STORE, plainCopy(next))
       if (isWhole) return true
-      for (const [name, rows] of lists) {
-        // A list that the server does not have says nothing about this device's.
-        if (!rows.length) continue
-        const store = CASE_LISTS[name]
-        for (const key of await transaction.keysByIndex(store, 'secondary_screening_id', copy.client_uuid))
-          transaction.delete(store, key)
-        for (const row of rows)
-          transaction.put(store, {
-            ...row,
-            client_uuid: row.client_uuid || newUuid(),
-            secondary_screening_id: copy.client_uuid,
-          })
-      }
+      // A list that the server does not have says nothing about this device's.
+      for (const [name, rows] of lists)
+        if (rows.length) await replaceList(transaction, copy.client_uuid, name, rows)
       return true
     },
   )

@@ -7,6 +7,7 @@ import { STORES, type StoreRecord } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import { CASE_LISTS, type CaseListName } from './caseFields'
 import { isFinished } from './caseOutcome'
+import { replaceList } from './caseRows'
 import { namesOfReferral } from './casesOfReferral'
 
 const CASES = STORES.SECONDARY_SCREENINGS
@@ -47,18 +48,6 @@ const edited = {
   last_sync_error: null,
   _4xx_streak: 0,
 } as const
-
-async function replaceList(
-  transaction: WriteTransaction,
-  caseUuid: string,
-  name: CaseListName,
-  rows: readonly object[],
-): Promise<void> {
-  const store = CASE_LISTS[name]
-  for (const key of await transaction.keysByIndex(store, 'secondary_screening_id', caseUuid))
-    transaction.delete(store, key)
-  for (const row of rows) transaction.put(store, { ...row, secondary_screening_id: caseUuid })
-}
 
 async function hasAlert(transaction: WriteTransaction, record: SecondaryCase): Promise<boolean> {
   const serverId = serverIdOf(record)

@@ -1,14 +1,14 @@
 import { parseRecordTime } from '@/core/recordTime'
-import { newUuid } from '@/core/ids'
-import { inTransaction, plainCopy, type WriteTransaction } from '@/db/operations'
+import { inTransaction, type WriteTransaction } from '@/db/operations'
 import type { CaseAlert, SecondaryCase } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { asServerCopy, hasUnsentWork } from '@/db/serverCopy'
 import { riskWeight } from './alertRules'
-import type { ServerCaseCopy } from './caseCopy'
-import { CASE_LIST_NAMES, CASE_LISTS, CASE_ROW_STORES } from './caseFields'
+import { partsOf, type ServerCaseCopy } from './caseCopy'
+import { CASE_LIST_NAMES, CASE_ROW_STORES } from './caseFields'
 import { isFinished } from './caseOutcome'
+import { replaceList } from './caseRows'
 
 /*
  * Two officers may have one traveller's case open, and one of them finishes it. That outcome stands: what the
@@ -45,21 +45,6 @@ const KEPT_FIELDS = [
   'reference_data_version',
 ] as const
 
-const isRow = (row: unknown): row is { client_uuid?: string } => row !== null && typeof row === 'object'
-
-async function replaceLists(transaction: WriteTransaction, caseUuid: string, there: ServerCaseCopy) {
-  for (const store of CASE_ROW_STORES)
-    for (const key of await transaction.keysByIndex(store, 'secondary_screening_id', caseUuid))
-      transaction.delete(store, key)
-  for (const name of CASE_LIST_NAMES)
-    for (const row of (there[name] ?? []).filter(isRow))
-      transaction.put(CASE_LISTS[name], {
-        ...row,
-        client_uuid: row.client_uuid || newUuid(),
-        secondary_screening_id: caseUuid,
-      })
-}
-
 /**
  * The alert that this device raised with its own ending. One that is graver than what holds goes out all the
  * same: somebody saw a reason to fear worse.
@@ -78,18 +63,12 @@ async function settleAlerts(transaction: WriteTransaction, caseUuid: string, the
 
 /** Lays the ending that the server holds over this device's case, with its lists, its referral and its alert. */
 export async function followEnding(caseUuid: string, answer: ServerCaseCopy): Promise<void> {
-  const {
-    notification: _referral,
-    primary_screening: _screening,
-    ...there
-  } = plainCopy(answer) as object & ServerCaseCopy & { notification?: unknown; primary_screening?: unknown }
+  const { fields, lists } = partsOf(answer)
   const stores = [STORES.SECONDARY_SCREENINGS, ...CASE_ROW_STORES, STORES.NOTIFICATIONS, STORES.ALERTS]
   await inTransaction(stores, 'The finished case was not taken over', async (transaction) => {
     const stored = await transaction.get(STORES.SECONDARY_SCREENINGS, caseUuid)
     if (!stored) return
     const kept = Object.fromEntries(KEPT_FIELDS.map((field) => [field, stored[field]]))
-    const fields: Partial<SecondaryCase> = { ...there }
-    for (const name of CASE_LIST_NAMES) delete (fields as Partial<ServerCaseCopy>)[name]
     const copy = asServerCopy({ ...fields, ...kept }) as SecondaryCase
     const record_version = Math.max(nextVersion(stored), versionOf(copy))
     transaction.put(STORES.SECONDARY_SCREENINGS, {
@@ -97,10 +76,10 @@ export async function followEnding(caseUuid: string, answer: ServerCaseCopy): Pr
       record_version,
       last_synced_record_version: record_version,
       // A bare state is followed too; whoever opens the case asks for the rest.
-      is_partial: !CASE_LIST_NAMES.some((name) => there[name]),
+      is_partial: !CASE_LIST_NAMES.some((name) => answer[name]),
     })
-    await replaceLists(transaction, caseUuid, there)
-    await settleAlerts(transaction, caseUuid, there)
+    for (const [name, rows] of lists) await replaceList(transaction, caseUuid, name, rows)
+    await settleAlerts(transaction, caseUuid, answer)
     const referral = await transaction.get(STORES.NOTIFICATIONS, stored.notification_id ?? '')
     if (referral && referral.status !== 'CLOSED')
       transaction.put(STORES.NOTIFICATIONS, {
