@@ -7,6 +7,7 @@ import { gzipSync } from 'node:zlib'
 import { chromium, type Page } from '@playwright/test'
 import { openAs, signInCard, storedForOffline } from '../e2e/support'
 import { startServer } from '../server/app'
+import { storeYear } from './yearOnDevice'
 
 const SLOWED = 4
 const STORED = 50_000
@@ -44,64 +45,6 @@ async function warmStart(page: Page, address: string): Promise<number> {
   }
   return median(times)
 }
-
-/** Fills the device's own database with screenings that the server has already. */
-const storeScreenings = (page: Page, count: number) =>
-  page.evaluate(async (total) => {
-    const db = await new Promise<IDBDatabase>((resolve, reject) => {
-      const opening = indexedDB.open('poe_offline_db')
-      opening.onsuccess = () => resolve(opening.result)
-      opening.onerror = () => reject(opening.error)
-    })
-    const user = JSON.parse(sessionStorage.getItem('AUTH_DATA') ?? '{}')
-    const day = 24 * 3_600_000
-    for (let from = 0; from < total; from += 5000) {
-      const transaction = db.transaction('primary_screenings', 'readwrite')
-      const store = transaction.objectStore('primary_screenings')
-      for (let at = from; at < Math.min(total, from + 5000); at += 1) {
-        const time = new Date(Date.now() - (at / total) * 60 * day)
-          .toISOString()
-          .slice(0, 19)
-          .replace('T', ' ')
-        store.put({
-          client_uuid: crypto.randomUUID(),
-          id: at + 1,
-          server_id: at + 1,
-          country_code: user.country_code,
-          province_code: user.province_code,
-          pheoc_code: user.pheoc_code,
-          district_code: user.district_code,
-          poe_code: user.poe_code,
-          created_by_user_id: user.id,
-          device_id: 'Halvren-BENCH',
-          app_version: '0.0.1',
-          platform: 'WEB',
-          sync_status: 'SYNCED',
-          synced_at: time,
-          sync_attempt_count: 1,
-          record_version: 2,
-          last_synced_record_version: 2,
-          created_at: time,
-          updated_at: time,
-          captured_at: time,
-          captured_timezone: 'UTC',
-          traveler_direction: 'ENTRY',
-          gender: at % 2 ? 'FEMALE' : 'MALE',
-          traveler_full_name: `Traveller ${at}`,
-          temperature_value: 36.6,
-          temperature_unit: 'C',
-          symptoms_present: at % 40 ? 0 : 1,
-          referral_created: 0,
-          record_status: 'COMPLETED',
-        })
-      }
-      await new Promise<void>((resolve, reject) => {
-        transaction.oncomplete = () => resolve()
-        transaction.onerror = () => reject(transaction.error)
-      })
-    }
-    db.close()
-  }, count)
 
 /** Counts every read of the database from now on. */
 export const countReads = () => {
@@ -214,7 +157,7 @@ export async function benchBrowser(): Promise<void> {
     await page.addInitScript(countReads)
     await openAs(page, 'poe_primary')
     await page.waitForTimeout(4000)
-    await storeScreenings(page, STORED)
+    await storeYear(page, { screenings: STORED, cases: 0, alerts: 0 })
     await page.reload()
     await page.waitForTimeout(8000)
     const before = await reads(page)

@@ -4,7 +4,10 @@ import type { Page } from '@playwright/test'
 export const YEAR = { screenings: 50_000, cases: 10_000, alerts: 3000 } as const
 
 /** Fills the device's own database with a year that the server has already, spread evenly over its days. */
-export const storeYear = (page: Page, { screenings, cases, alerts } = YEAR): Promise<void> =>
+export const storeYear = (
+  page: Page,
+  { screenings, cases, alerts }: Record<keyof typeof YEAR, number> = YEAR,
+): Promise<void> =>
   page.evaluate(
     async (counts) => {
       const done = (target: IDBRequest | IDBTransaction, event: string) =>

@@ -1,6 +1,6 @@
 import { APP_CONFIG } from '@/core/appConfig'
 import type { RequestResult } from '@/core/http'
-import { dbGet, dbKeysByIndex } from '@/db/operations'
+import { dbGet } from '@/db/operations'
 import type { CaseStatus, SecondaryCase } from '@/db/recordTypes'
 import { versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
@@ -12,18 +12,10 @@ import { isFinished } from '@/records/caseOutcome'
 import { followEnding, isOwnEnding } from '@/records/followedCase'
 import { emitSyncEvent } from './events'
 import { noteForOfficer, officerOf } from './caseNotices'
-import {
-  answered,
-  isUpToDate,
-  markAttempting,
-  markFailed,
-  markSynced,
-  patchRecord,
-  startedAfresh,
-} from './recordState'
+import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from './recordState'
 import { postSyncJson, reportedRequest } from './reportedRequest'
 import { serverNow } from './serverTime'
-import { confirmNumber, forgetNumber } from './serverNumber'
+import { confirmNumber, forgetNumber, reopenLostCase } from './serverNumber'
 import { isClientError } from './stores/outcome'
 import { noteNumber } from './trustedNumbers'
 import { inTurn } from './turns'
@@ -108,7 +100,8 @@ async function transmit(caseUuid: string, sender: CaseSender): Promise<CaseTrans
 
   const confirmed = await confirmNumber(STORE, taken)
   if (confirmed.kind === 'unheard') return ended(await unheard(taken, 'case', confirmed))
-  if (confirmed.kind === 'lost') await sendAgainWhatWasLost(taken)
+  const lost = confirmed.kind === 'lost' && serverIdOf(taken)
+  if (lost) await reopenLostCase(taken, lost)
   const opened = confirmed.kind === 'stored' ? taken : await openOnServer(taken, sender, requests)
   if ('kind' in opened) return ended(opened)
   return ended(await sendWhole(opened, sender, requests))
@@ -122,18 +115,6 @@ async function unheard(
 ): Promise<CaseOutcome> {
   await markFailed(STORE, sent, reasonOf(outcome))
   return { kind: 'unheard', step, why: outcome.why }
-}
-
-/** What hangs on a case that the server has lost is lost too, and follows it there. */
-async function sendAgainWhatWasLost(sent: SecondaryCase): Promise<void> {
-  const id = serverIdOf(sent)
-  if (!id) return
-  await forgetNumber(STORE, sent.client_uuid, id)
-  for (const store of [STORES.ALERTS, STORES.TRACED_CONTACTS] as const)
-    for (const key of await dbKeysByIndex(store, 'secondary_screening_id', sent.client_uuid))
-      await patchRecord(store, String(key), null, (stored) =>
-        stored.deleted_at ? stored : { ...startedAfresh(stored), sync_status: 'UNSYNCED' },
-      )
 }
 
 /** The case can do without what it refers to. */
@@ -209,10 +190,10 @@ async function sendWhole(
   const outcome = uploadOutcome(result, sent, { step: 'phase2 ', addressedId: serverId })
 
   if (outcome.kind === 'stored') {
-    if (result.body?.meta?.stale_write === true)
-      return isFinished({ case_status: result.body.data?.case_status ?? 'OPEN' })
-        ? ((await followServer(sent, userId)) ?? goAbove(sent, result))
-        : goAbove(sent, result)
+    if (result.body?.meta?.stale_write === true) {
+      const isEnded = isFinished({ case_status: result.body.data?.case_status ?? 'OPEN' })
+      return (isEnded && (await followServer(sent, userId))) || goAbove(sent, result)
+    }
     const ids = { id: outcome.id, server_id: outcome.id }
     await markSynced(STORE, sent, { ...ids, sync_attempt_count: 0 })
     emitSyncEvent('secondary-phase2', { client_uuid, server_id: outcome.id })

@@ -306,7 +306,13 @@ it('sends a contact again that was faster than its case', async () => {
 
 it('writes over no stranger whose case has taken the number of one that the server lost', async () => {
   const record = await openCase(await capture())
+  const sentBefore = makeRecordEnvelope(officer, {
+    alert_code: 'SENT_BEFORE',
+    secondary_screening_id: record.client_uuid,
+  }) as CaseAlert
+  await dbPut('alerts', sentBefore)
   await flushAll()
+  controls().reset()
   const cases = casesOf(server.database)
   const [held] = cases.where('client_uuid', record.client_uuid)
   const stranger = { ...held!, client_uuid: `stranger-${held!.id}` }
@@ -325,7 +331,12 @@ it('writes over no stranger whose case has taken the number of one that the serv
   expect(cases.get(held!.id)).toEqual(stranger)
   const [anew] = cases.where('client_uuid', record.client_uuid)
   expect(anew).toMatchObject({ case_status: 'DISPOSITIONED' })
-  expect(controls().requests('/alerts')[0]?.body).toMatchObject({ secondary_screening_id: anew!.id })
+  // What hung on the lost case is lost too, and goes there again.
+  const alerts = controls()
+    .requests('/alerts')
+    .filter(({ method }) => method === 'POST')
+  expect(alerts.map(({ body }) => (body as CaseAlert).alert_code).sort()).toEqual(['SENT_BEFORE', 'VHF'])
+  for (const { body } of alerts) expect(body).toMatchObject({ secondary_screening_id: anew!.id })
 })
 
 it('brings a feverish traveller, the case and its alert before a long queue of healthy ones', async () => {

@@ -1,11 +1,11 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { refusal, type RequestOptions } from '@/core/http'
-import { dbGet } from '@/db/operations'
+import { dbGet, dbKeysByIndex } from '@/db/operations'
 import type { SyncFields } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
-import { patchRecord } from './recordState'
+import { patchRecord, startedAfresh } from './recordState'
 import { reportedRequest } from './reportedRequest'
 import { isSomebodyElses, isTrusted, noteNumber, type ServerNumber } from './trustedNumbers'
 import type { StoredAnswer, UploadOutcome } from './uploadOutcome'
@@ -61,6 +61,16 @@ export const forgetNumber = (store: NumberedStore, clientUuid: string, id: Serve
     serverIdOf(stored) === id ? { ...stored, id: null, server_id: null, sync_status: 'UNSYNCED' } : stored,
   )
 
+/** The server has lost a case: it is opened there again, and what hung on it follows. */
+export async function reopenLostCase({ client_uuid }: Pick<SyncFields, 'client_uuid'>, id: ServerNumber) {
+  await forgetNumber(STORES.SECONDARY_SCREENINGS, client_uuid, id)
+  for (const store of [STORES.ALERTS, STORES.TRACED_CONTACTS] as const)
+    for (const key of await dbKeysByIndex(store, 'secondary_screening_id', client_uuid))
+      await patchRecord(store, String(key), null, (stored) =>
+        stored.deleted_at ? stored : { ...startedAfresh(stored), sync_status: 'UNSYNCED' },
+      )
+}
+
 /** The server's number of a case that other records name by its local key; null while it has none. */
 export async function serverIdOfCase(caseUuid: string | null): Promise<ServerNumber | null> {
   const record = caseUuid ? await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null) : null
@@ -68,7 +78,6 @@ export async function serverIdOfCase(caseUuid: string | null): Promise<ServerNum
   if (confirmed?.kind === 'unheard') throw new Error(confirmed.why)
   if (confirmed?.kind === 'stored') return confirmed.id
   const id = serverIdOf(record)
-  // The server has lost the case: the engine opens it there again, and what waits for it follows.
-  if (id) await forgetNumber(STORES.SECONDARY_SCREENINGS, caseUuid!, id)
+  if (record && id) await reopenLostCase(record, id)
   return null
 }

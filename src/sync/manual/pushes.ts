@@ -2,17 +2,17 @@ import { readSignedInUser, type SessionRecord } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { messageOf } from '@/core/errors'
 import { requestJson } from '@/core/http'
-import { dbGet, dbGetByIndex } from '@/db/operations'
+import { dbGet } from '@/db/operations'
 import type { StoredFollowup } from '@/db/alertTypes'
 import type { LooseRecord, SyncFields } from '@/db/recordTypes'
 import { nextVersion } from '@/db/recordVersion'
 import { STORES, type StoreRecord } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
-import { buildAlertBody } from '@/records/alertBody'
 import { buildAlertFollowupBody } from '@/records/alertFollowupBody'
 import { buildPoeContactBody } from '@/records/poeContact'
+import { transmitAlert } from '../alertTransmission'
 import { transmitCase } from '../caseTransmission'
-import { serverIdOfCase } from '../serverNumber'
+import { confirmNumber } from '../serverNumber'
 import { markFailed, markSynced, patchRecord, type SyncedStore } from '../recordState'
 import { transmitReport } from '../reportTransmission'
 import { transmitScreening } from '../screeningTransmission'
@@ -117,49 +117,21 @@ export const syncSecondary: Push = async ({ client_uuid }, user = readSignedInUs
   }
 }
 
-export const syncAlert = pushOf(
-  STORES.ALERTS,
-  ['alert_code', 'risk_level', 'routed_to_level'],
-  async (sent, user) => {
-    const caseId = await serverIdOfCase(sent.secondary_screening_id)
-    if (!caseId)
-      return refused(
-        STORES.ALERTS,
-        sent,
-        'Waiting for linked secondary case to sync first',
-        'Awaiting secondary case',
-      )
-    const createdBy = Number(sent.created_by_user_id || user.id)
-    const outcome = await post(sent, '/alerts', buildAlertBody(sent, { createdBy, caseId }))
-    const result = await settle(STORES.ALERTS, sent, outcome)
-    if (outcome.kind === 'stored') await releaseFollowups(sent.client_uuid, outcome.id).catch(() => {})
-    return result
-  },
-)
-
-/** Follow-ups that waited for their alert learn its number and can go. */
-async function releaseFollowups(alertUuid: string, alertId: number | string) {
-  const waiting = await dbGetByIndex(STORES.ALERT_FOLLOWUPS, 'alert_client_uuid', alertUuid)
-  for (const { client_uuid } of waiting)
-    await patchRecord(STORES.ALERT_FOLLOWUPS, client_uuid, null, (stored) =>
-      stored.alert_id || stored.sync_status === 'SYNCED'
-        ? stored
-        : {
-            ...stored,
-            alert_id: alertId,
-            sync_status: 'UNSYNCED',
-            sync_retryable: undefined,
-            last_sync_error: null,
-            record_version: nextVersion(stored),
-            updated_at: serverNow(),
-          },
-    )
+export const syncAlert: Push = async ({ client_uuid }, user = readSignedInUser()) => {
+  const outcome = await transmitAlert(client_uuid, {
+    userId: user.id,
+    waitsAs: 'Waiting for linked secondary case to sync first',
+  })
+  return outcome.kind === 'stored' || { error: outcome.why }
 }
 
+/** The number of a follow-up's alert as it is today; null while the server does not know the alert. */
 async function serverIdOfAlert({ alert_id, alert_client_uuid }: StoredFollowup) {
-  if (alert_id) return alert_id
-  if (!alert_client_uuid) return null
-  return serverIdOf(await dbGet(STORES.ALERTS, alert_client_uuid).catch(() => null))
+  const alert = alert_client_uuid ? await dbGet(STORES.ALERTS, alert_client_uuid).catch(() => null) : null
+  if (!serverIdOf(alert)) return alert_id || null
+  const confirmed = await confirmNumber(STORES.ALERTS, alert!)
+  if (confirmed.kind === 'unheard') throw new Error(confirmed.why)
+  return confirmed.kind === 'stored' ? confirmed.id : null
 }
 
 export const syncFollowup = pushOf(
