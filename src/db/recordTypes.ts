@@ -33,6 +33,8 @@ export interface SyncFields {
   last_synced_record_version?: number
   /** The version at which the server holds the record, as far as this device has heard. */
   server_version?: number
+  /** What the server held of a record that was edited here: the difference is what is still to be sent. */
+  base?: object | null
   deleted_at?: RecordTime | null
   deleted_reason?: DeletedReason | null
 }

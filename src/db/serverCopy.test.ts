@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { getDeviceId } from './device'
 import type { SecondaryCase } from './recordTypes'
-import { asServerCopy, hasUnsentWork, takeOver } from './serverCopy'
+import { asServerCopy, baseOf, hasUnsentWork, takeOver } from './serverCopy'
 
 const record = (fields: Partial<SecondaryCase>) => ({ client_uuid: 'c', ...fields }) as SecondaryCase
 
@@ -34,7 +34,15 @@ describe('what the server answers', () => {
     expect(takeOver(taken, closed)).toBe(taken)
   })
 
-  it('changes nothing that is still to be sent, and nothing newer', () => {
+  it('is laid under what was changed here and not sent yet', () => {
+    const edited = record({ ...held, base: baseOf(held), sync_status: 'UNSYNCED', risk_level: 'LOW' })
+    const taken = takeOver(edited, { ...closed, officer_notes: 'of another' })
+    expect(taken).toMatchObject({ case_status: 'CLOSED', risk_level: 'LOW', officer_notes: 'of another' })
+    expect(hasUnsentWork(taken)).toBe(true)
+    expect(takeOver(taken, { ...closed, record_version: 4, risk_level: 'MEDIUM' }).risk_level).toBe('LOW')
+  })
+
+  it('changes nothing of a record that the server never had, and nothing newer', () => {
     const edited = { ...held, sync_status: 'UNSYNCED' as const }
     expect(takeOver(edited, closed)).toBe(edited)
     const newer = takeOver(held, { ...closed, record_version: 5 })

@@ -1,5 +1,6 @@
 import { nowTimestamp } from '@/core/recordTime'
 import { getDeviceId } from './device'
+import { isSame, merge } from './merge'
 import type { SyncFields } from './recordTypes'
 import { versionOf } from './recordVersion'
 
@@ -33,10 +34,6 @@ export function asServerCopy<T extends Partial<SyncFields>>(record: T) {
   }
 }
 
-const isSame = (one: unknown, other: unknown): boolean =>
-  one === other ||
-  (typeof one === 'object' && typeof other === 'object' && JSON.stringify(one) === JSON.stringify(other))
-
 /** How the upload stands is this device's own knowledge; the key never changes. */
 const OWN_FIELDS: readonly string[] = [
   'client_uuid',
@@ -50,33 +47,47 @@ const OWN_FIELDS: readonly string[] = [
   'record_version',
   'last_synced_record_version',
   'server_version',
+  'base',
 ]
 
+/** What the server is known to hold of a record; null where it has never had it. */
+export function baseOf(stored: SyncFields): object | null {
+  if (hasUnsentWork(stored)) return stored.base ?? null
+  const { base: _base, ...held } = stored
+  return held
+}
+
 /**
- * What a stored record becomes when the server answers it. Changes that are still to be sent stay: their upload
- * settles which state is the last. Otherwise the answer is laid over the record field by field; what it leaves
- * out (`undefined`) stays. The stored record itself comes back where nothing is to be written.
+ * What a stored record becomes when the server answers it. The answer is laid under what was changed here and is
+ * still to be sent; what it leaves out (`undefined`) stays. A record without a base was made here: all of it is to be
+ * sent. The stored record itself comes back where nothing is to be written.
  */
 export function takeOver<T extends SyncFields>(stored: T | null | undefined, answer: Partial<T>): T {
   if (!stored) return asServerCopy(answer) as T
-  if (hasUnsentWork(stored)) return stored
+  const isUnsent = hasUnsentWork(stored)
+  const known = (isUnsent ? stored.base : stored) as Partial<T> | null | undefined
+  if (!known) return stored
   const version = Number(answer.record_version) || 0
   // Asked for before this device's last upload, it tells of an older state.
   if (version && version < (stored.server_version ?? 0)) return stored
-  const said = Object.entries(answer).filter(
-    ([field, value]) => value !== undefined && !OWN_FIELDS.includes(field),
-  )
-  const isNews = said.some(([field, value]) => !isSame(stored[field as keyof T], value))
-  if (!isNews && (!version || version === stored.server_version)) return stored
+  const said = Object.fromEntries(
+    Object.entries(answer).filter(([field, value]) => value !== undefined && !OWN_FIELDS.includes(field)),
+  ) as Partial<T>
+  const isNews = Object.keys(said).some((field) => !isSame(known[field as keyof T], said[field as keyof T]))
+  const isHeard = !version || version === stored.server_version
+  if (!isNews && isHeard) return stored
+  const server_version = version || stored.server_version
+  if (isUnsent)
+    return { ...merge(known, stored, { ...stored, ...said }), base: { ...known, ...said }, server_version }
   return {
     ...asServerCopy({
       ...stored,
-      ...(Object.fromEntries(said) as Partial<T>),
+      ...said,
       last_sync_error: null,
       // This device counts its own marks too; going back would let an older form save over this state.
       record_version: Math.max(versionOf(stored), version),
     }),
-    server_version: version || stored.server_version,
+    server_version,
   }
 }
 

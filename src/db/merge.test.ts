@@ -1,0 +1,68 @@
+import { describe, expect, it } from 'vitest'
+import { changedFields, contradictions, isSame, merge } from './merge'
+
+const rows = (...codes: string[]) => codes.map((symptom_code) => ({ symptom_code, is_present: 1 }))
+
+describe('merge', () => {
+  const base = { phone: '1', notes: 'a', symptoms: rows('fever', 'cough'), place: null }
+
+  it.each([
+    ['an old copy takes nothing back', {}, { phone: '2', notes: 'b' }, { phone: '2', notes: 'b' }],
+    ['both sides add something', { phone: '3' }, { notes: 'b' }, { phone: '3', notes: 'b' }],
+    ['what was emptied stays empty', { phone: null }, { notes: 'b' }, { phone: null, notes: 'b' }],
+    [
+      'lists go row by row, whatever their keys',
+      { symptoms: rows('fever', 'rash') },
+      { symptoms: rows('fever', 'cough', 'bleeding').map((row, id) => ({ ...row, id })) },
+      { symptoms: ['fever', 'bleeding', 'rash'] },
+    ],
+    [
+      'an emptied list keeps what came since',
+      { symptoms: null },
+      { symptoms: rows('fever', 'cough', 'rash') },
+      { symptoms: ['rash'] },
+    ],
+  ])('%s', (_name, mine, theirs, expected) => {
+    const merged: Record<string, unknown> = merge(base, { ...base, ...mine }, { ...base, ...theirs })
+    if (Array.isArray(merged.symptoms) && 'symptoms' in expected)
+      merged.symptoms = (merged.symptoms as ReturnType<typeof rows>).map((row) => row.symptom_code)
+    expect(merged).toMatchObject(expected)
+  })
+
+  it('keeps together what says something only together', () => {
+    const measured = { temperature_value: 38, temperature_unit: 'C' }
+    const there = { temperature_value: 99, temperature_unit: 'F' }
+    expect(merge(measured, { ...measured, temperature_value: 39 }, there)).toEqual({
+      temperature_value: 39,
+      temperature_unit: 'C',
+    })
+  })
+
+  it('keeps two visits to one country apart', () => {
+    const visits = ['March', 'May'].map((arrival_date) => ({
+      country_code: 'QL',
+      travel_role: 'VISITED',
+      arrival_date,
+    }))
+    expect(merge({ visits: [] }, { visits }, { visits: [] }).visits).toHaveLength(2)
+  })
+})
+
+it('knows what was changed, and where two changed the same', () => {
+  const base = { name: 'A', phone: '', symptoms: rows('fever') }
+  const mine = { name: 'B', phone: null, symptoms: rows('fever', 'rash') }
+  expect(changedFields(base, mine)).toEqual(['name', 'symptoms'])
+  expect(contradictions(base, mine, { ...base, name: 'C', symptoms: rows('fever', 'cough') })).toEqual([
+    'name',
+  ])
+  expect(contradictions(base, mine, { ...base, name: 'B' })).toEqual([])
+})
+
+it.each([
+  [null, '', true],
+  [undefined, [], true],
+  [{ a: 1, b: 2 }, { b: 2, a: 1 }, true],
+  [rows('a', 'b'), rows('b', 'a'), true],
+  [['a', 'b'], ['b', 'a'], false],
+  [0, null, false],
+])('compares %j with %j', (one, other, expected) => expect(isSame(one, other)).toBe(expected))

@@ -1,0 +1,101 @@
+/*
+ * Who changes a record starts from what he has read of it, its base. What he did is the difference between the base
+ * and what he holds now: that is laid over the newest state, and nothing else of his copy takes anything back.
+ */
+
+type Fields = Record<string, unknown>
+
+/** What a row of a list is about. Its key is no name: it differs from one device to the other. */
+const ROW_SUBJECTS = [
+  'symptom_code',
+  'exposure_code',
+  'action_code',
+  'disease_code',
+  'country_code',
+  'travel_role',
+] as const
+
+/** Fields that say something only together. */
+const UNITS: readonly (readonly string[])[] = [
+  ['temperature_value', 'temperature_unit'],
+  ['travel_document_type', 'travel_document_number'],
+  ['current_district_id', 'current_ta_id', 'current_village_id'],
+  ['home_district_id', 'home_ta_id', 'home_village_id'],
+  ['country_code', 'province_code', 'pheoc_code', 'district_code', 'poe_code', 'assignment'],
+]
+
+const isFields = (value: unknown): value is Fields =>
+  value !== null && typeof value === 'object' && !Array.isArray(value)
+
+/** A list's rows by what they are about, or null where they don't say. The same may stand in a list twice. */
+function rowsBySubject(list: unknown): Fields | null {
+  if (!Array.isArray(list)) return null
+  const rows: Fields = {}
+  for (const row of list as unknown[]) {
+    const subject = isFields(row) && ROW_SUBJECTS.map((field) => row[field] ?? '').join(' ')
+    if (!subject || !subject.trim()) return null
+    let name = subject
+    for (let count = 2; name in rows; count += 1) name = `${subject} ${count}`
+    rows[name] = row
+  }
+  return rows
+}
+
+/** Nothing entered is nothing entered, however it is written. */
+const plain = (value: unknown): unknown =>
+  value === '' || value === undefined || (Array.isArray(value) && !value.length) ? null : value
+
+const fieldsOf = (...records: Fields[]): string[] => [...new Set(records.flatMap(Object.keys))]
+
+export function isSame(one: unknown, other: unknown): boolean {
+  const [first, second] = [plain(one), plain(other)]
+  if (first === second) return true
+  if (Array.isArray(first) && Array.isArray(second)) {
+    const [rows, others] = [rowsBySubject(first), rowsBySubject(second)]
+    if (rows && others) return isSame(rows, others)
+    return first.length === second.length && first.every((each, at) => isSame(each, second[at]))
+  }
+  return (
+    isFields(first) &&
+    isFields(second) &&
+    fieldsOf(first, second).every((field) => isSame(first[field], second[field]))
+  )
+}
+
+/** The fields that differ between the two, with those that belong to them. */
+export function changedFields(base: object | null | undefined, mine: object): string[] {
+  const [was, is] = [(base ?? {}) as Fields, mine as Fields]
+  const changed = fieldsOf(was, is).filter((field) => !isSame(was[field], is[field]))
+  const together = changed.flatMap((field) => UNITS.find((unit) => unit.includes(field)) ?? [field])
+  return [...new Set(together)].filter((field) => field in was || field in is)
+}
+
+/** The same field on three sides, where it has parts that are merged one by one. */
+function partsOf(base: unknown, mine: unknown, theirs: unknown): [Fields, Fields, Fields] | null {
+  if (isFields(mine) && isFields(theirs)) return [isFields(base) ? base : {}, mine, theirs]
+  const [was, own, other] = [base, mine, theirs].map((list) => rowsBySubject(list ?? []))
+  return was && own && other ? [was, own, other] : null
+}
+
+/** `theirs` with everything on top that was changed from `base` to `mine`. */
+export function merge<T extends object>(base: object | null | undefined, mine: T, theirs: object): T {
+  const [was, own, other] = [(base ?? {}) as Fields, mine as Fields, theirs as Fields]
+  const merged: Fields = { ...other }
+  for (const field of changedFields(was, own)) {
+    const parts = partsOf(was[field], own[field], other[field])
+    if (parts) {
+      const together = merge(...parts)
+      merged[field] = isFields(own[field]) ? together : Object.values(together)
+    } else if (own[field] === undefined) delete merged[field]
+    else merged[field] = own[field]
+  }
+  return merged as T
+}
+
+/** What both sides have changed, each to something else. */
+export const contradictions = (base: object | null | undefined, mine: object, theirs: object): string[] =>
+  changedFields(base, mine).filter((field) => {
+    const [was, own, other] = [base ?? {}, mine, theirs].map((record) => (record as Fields)[field])
+    const parts = partsOf(was, own, other)
+    return parts ? contradictions(...parts).length > 0 : !isSame(was, other) && !isSame(own, other)
+  })
