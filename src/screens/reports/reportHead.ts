@@ -3,7 +3,7 @@ import { readSignedInUser } from '@/access/session'
 import { formatRecordTime } from '@/core/recordTime'
 import { poeDisplayName } from '@/services/poe/poeNames'
 import { periodLabel } from '@/ui/report/periods'
-import type { Report, ReportHead } from '@/ui/report/reportDocument'
+import { toPdfAscii, type Report, type ReportHead } from '@/ui/report/reportDocument'
 import type { Remark } from './data/missing'
 import { reportScope } from './data/scope'
 
@@ -77,5 +77,5 @@ export function reportFileName(
   { seconds = true, now = new Date() } = {},
 ): string {
   const time = now.toISOString().slice(0, seconds ? 19 : 16)
-  return `${kind}-${label.replace(/\W+/g, '_')}-${time.replace(/[T:]/g, '-')}.pdf`
+  return `${kind}-${toPdfAscii(label).replace(/\W+/g, '_')}-${time.replace(/[T:]/g, '-')}.pdf`
 }

@@ -7,7 +7,8 @@ it.each([
   ['Fever ≥ 38.5°C'.toUpperCase(), 'FEVER >= 38.5deg C'],
   ['“a” — b…', '"a" - b...'],
   ['Title · Place', 'Title  Place'],
-  ['é 日 🌡 x', '   x'],
+  ['Zoë Müller, Łukasz Đorđević', 'Zoe Muller, Lukasz Dordevic'],
+  ['Zoe\u0308 ≠ 日 🌡 x', 'Zoe !=   x'],
   [null, ''],
   [0, '0'],
 ])('writes %j in the letters of the font', (value, text) => {
