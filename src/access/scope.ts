@@ -47,7 +47,10 @@ function scopeField(role: string | null | undefined) {
   return 'country_code'
 }
 
-/** Whether the badges count a record. Unlike `roleScope`, no code stands in for a missing one. */
+/** Names what a user sees: another role or another place is another area. */
+export const areaOf = (user: ScopedUser): string => [user.role_key, user[scopeField(user.role_key)]].join(':')
+
+/** Whether a user sees a record. Unlike `roleScope`, no code stands in for a missing one. */
 export function isInUserScope(
   record: (Omit<ScopedUser, 'role_key'> & { deleted_at?: unknown }) | null | undefined,
   user: ScopedUser | null | undefined,

@@ -1,3 +1,4 @@
+import { placeOf, placesOfUser } from '@/access/recordPlaces'
 import { isInUserScope } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { createLeading } from '@/core/leading'
@@ -92,26 +93,6 @@ interface Summary<Looks> {
   counted: number
 }
 
-/** One object for all records of a place. */
-function createPlaces() {
-  const known = new Map<string, ScopeCodes>()
-  return {
-    of({ country_code, province_code, pheoc_code, district_code, poe_code }: ScopeCodes): ScopeCodes {
-      const name = [country_code, province_code, pheoc_code, district_code, poe_code].join('|')
-      const place = known.get(name)
-      if (place) return place
-      const codes = { country_code, province_code, pheoc_code, district_code, poe_code }
-      known.set(name, codes)
-      return codes
-    },
-    /** Those in which the signed-in user sees the records. */
-    ofUser(): ReadonlySet<ScopeCodes> {
-      const user = readSignedInUser()
-      return new Set([...known.values()].filter((place) => isInUserScope(place, user)))
-    },
-  }
-}
-
 /** The records that pass the filters. */
 export interface Found<Row> {
   /** The first of them, in order. */
@@ -134,10 +115,9 @@ export function createStoredRegister<
   Figure extends string,
 >(source: RegisterSource<Kept, Row, Item, Looks, Filters, Figure>) {
   const { store, toRow, traitsOf } = source
-  const places = createPlaces()
   const asKept = (record: StoreRecord<typeof store>) => record as unknown as Kept
   const isListed = (record: Kept) => !record.deleted_at && !isDamaged(record) && !source.isLeftOut?.(record)
-  const isOwn = (record: Kept) => isInUserScope(places.of(record), readSignedInUser())
+  const isOwn = (record: Kept) => isInUserScope(placeOf(record), readSignedInUser())
 
   const figures = Object.keys(source.figures) as Figure[]
   const countedBy = figures.map((figure) =>
@@ -152,7 +132,7 @@ export function createStoredRegister<
     return {
       key: record.client_uuid,
       looks,
-      place: places.of(kept),
+      place: placeOf(kept),
       isListed: isListed(kept),
       isThere: serverIdOf(record) !== null,
       counted: countedBy.reduce((bits, counts, at) => (counts(looks) ? bits | (1 << at) : bits), 0),
@@ -175,7 +155,7 @@ export function createStoredRegister<
   async function eachOwn(visit: (summary: Summary<Looks>) => void, isWanted?: () => boolean) {
     const { found } = await summaries()
     isRead = true
-    const own = places.ofUser()
+    const own = placesOfUser()
     return eachInSlices(
       found.values(),
       (summary) => {

@@ -39,7 +39,7 @@ export function reportHead({
     officer: { name: name || 'N/A', role: user.role_key || 'N/A' },
     context: {
       who: `${name || 'POE Officer'} (${user.role_key || 'role'}) at ${scope.label}`,
-      where: national ? 'National view - all Quelari POEs' : `POE: ${scope.label}`,
+      where: national ? 'National view - all Quelari POEs' : `${scope.level}: ${scope.label}`,
       what,
       when: `${covered} - generated ${formatRecordTime(Date.now())}`,
     },

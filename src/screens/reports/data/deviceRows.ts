@@ -1,12 +1,14 @@
 import { onStoreWrites, readingsWanted } from '@/db/changes'
 import { dbGetMany, keyOf } from '@/db/operations'
-import type { StoreName, StoreRecord } from '@/db/schema'
+import type { StoreRecord } from '@/db/schema'
 
 const LOOKED_AT_ONCE = 200
 /** Later than every day. */
 const NO_DAY = '~'
 
-interface RowSource<S extends StoreName, Row> {
+type ScreeningStore = 'primary_screenings' | 'secondary_screenings'
+
+interface RowSource<S extends ScreeningStore, Row> {
   store: S
   rowOf: (record: StoreRecord<S>) => Row
   /**
@@ -25,7 +27,11 @@ interface RowSource<S extends StoreName, Row> {
  * The rows of a store as far back as somebody needed them. What has been read stays: only records that were
  * written to since are looked at again.
  */
-export function createDeviceRows<S extends StoreName, Row>({ store, rowOf, eachOfDays }: RowSource<S, Row>) {
+export function createDeviceRows<S extends ScreeningStore, Row>({
+  store,
+  rowOf,
+  eachOfDays,
+}: RowSource<S, Row>) {
   const rows = new Map<IDBValidKey, Row>()
   /** The same list as long as nothing in it changes. */
   let list: readonly Row[] | null = null
@@ -39,7 +45,9 @@ export function createDeviceRows<S extends StoreName, Row>({ store, rowOf, eachO
   })
 
   function note(record: StoreRecord<S>): void {
-    rows.set(keyOf(store, record), rowOf(record))
+    const key = keyOf(store, record)
+    if (record.deleted_at) rows.delete(key)
+    else rows.set(key, rowOf(record))
     list = null
   }
 

@@ -1,13 +1,15 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp, nextTick, ref, shallowRef, type App } from 'vue'
+import { readSignedInUser } from '@/access/session'
 import { DAY_MS } from '@/core/durations'
 import { toRecordTime } from '@/core/recordTime'
 import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
 import type { PrimaryScreening, SecondaryCase } from '@/db/recordTypes'
 import { hasUnsentWork } from '@/db/serverCopy'
 import { remarkText } from '../reportHead'
-import type { CaseRow } from './rows'
+import type { CaseRow, ScreeningRow } from './rows'
+import { scopeTag } from './scope'
 import { CASES, SCREENINGS } from './sources'
 import { findSuspects } from './suspects'
 import { scopedList, useReportData, type ReportList, type ReportSource } from './useReportData'
@@ -72,7 +74,7 @@ function serverLists(
 }
 
 /** A report's screen, once its first load is through. */
-async function openScreen<Row extends { uuid: string; poe: string }>(source: ReportSource<Row>) {
+async function openScreen<Row extends ScreeningRow | CaseRow>(source: ReportSource<Row>) {
   const list = scopedList(source)
   const period = ref('30d')
   let report!: ReturnType<typeof useReportData>
@@ -218,14 +220,41 @@ it("knows the engine's first choice of this device's own cases", async () => {
 
 it.each([
   ['an officer sees the own point of entry', {}, ['here']],
-  ['one without a point of entry sees all that the device has', { poe_code: null }, ['here', 'there']],
-  ['the country sees everything', { role_key: 'NATIONAL_ADMIN' }, ['here', 'there']],
+  ['one without a point of entry sees none', { poe_code: null }, []],
+  [
+    'a supervisor sees the district',
+    { role_key: 'DISTRICT_SUPERVISOR', district_code: 'D1' },
+    ['here', 'near'],
+  ],
+  [
+    'the country sees everything',
+    { role_key: 'NATIONAL_ADMIN', country_code: 'QL' },
+    ['far', 'here', 'near'],
+  ],
 ])('%s', async (_name, user, seen) => {
-  await held('here')
-  await held('there', { poe_code: 'QL-B' })
+  await held('here', { country_code: 'QL', district_code: 'D1' })
+  await held('near', { country_code: 'QL', district_code: 'D1', poe_code: 'QL-B' })
+  await held('far', { country_code: 'QL', district_code: 'D2', poe_code: 'QL-C' })
+  await held('hidden', { country_code: 'QL', district_code: 'D1', deleted_at: daysAgo(1) })
   serverLists(() => [])
   signIn(user)
   expect((await openScreen(SCREENINGS)).shown()).toEqual(seen)
+})
+
+it('has the figures of another district as soon as its supervisor is given it', async () => {
+  await held('first', { district_code: 'D1' })
+  const supervisor = { role_key: 'DISTRICT_SUPERVISOR', poe_code: null, district_code: 'D1' }
+  signIn(supervisor)
+  const asked = serverLists(() => items(1, { district_code: readSignedInUser().district_code }))
+  const { report, shown } = await openScreen(SCREENINGS)
+  expect(shown()).toEqual(['first', 's0'])
+
+  signIn({ ...supervisor, district_code: 'D2' })
+  asked.length = 0
+  await report.loadReport()
+  expect(asked[0]).toHaveProperty('date_from')
+  expect(shown()).toEqual(['s0'])
+  expect(scopeTag('')).toBe('DISTRICT · D2')
 })
 
 it('waits twelve seconds for a server that does not answer, and no longer', async () => {

@@ -1,6 +1,7 @@
+import { placeOf } from '@/access/recordPlaces'
 import { parseRecordTime } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
-import type { PrimaryScreening } from '@/db/recordTypes'
+import type { PrimaryScreening, ScopeCodes } from '@/db/recordTypes'
 import type { StoredCase } from '@/records/caseCopy'
 import { HIGH_FEVER_C, toCelsius } from '@/records/temperature'
 
@@ -11,6 +12,8 @@ import { HIGH_FEVER_C, toCelsius } from '@/records/temperature'
 interface ReportRow {
   uuid: string
   poe: string
+  /** By it a report tells which rows its user sees. */
+  place: ScopeCodes
   /** When it happened, in ms; null when the record does not tell. */
   time: number | null
   /** The UTC day, as the record has it. */
@@ -68,6 +71,7 @@ export function screeningRow(record: Partial<PrimaryScreening>): ScreeningRow {
   return {
     uuid: text(record.client_uuid),
     poe: text(record.poe_code),
+    place: placeOf(record),
     time: time && time.getTime(),
     day: text(record.captured_at).slice(0, 10),
     hour: time && time.getHours(),
@@ -88,6 +92,7 @@ export function caseRow(record: Partial<StoredCase>): CaseRow {
   return {
     uuid: text(record.client_uuid),
     poe: text(record.poe_code),
+    place: placeOf(record),
     // A case without any opening time is older than every period.
     time: openedAt ? (opened ?? null) : 0,
     day: text(openedAt).slice(0, 10),

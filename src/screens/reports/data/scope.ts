@@ -1,17 +1,18 @@
-import { isNationalAdmin } from '@/access/roles'
+import { roleScope } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { poeDisplayName } from '@/services/poe/poeNames'
 
 export interface ReportScope {
-  level: 'NATIONAL' | 'POE'
+  level: 'NATIONAL' | 'PHEOC' | 'DISTRICT' | 'POE'
   label: string
 }
 
-/** Whose figures a report holds: the whole country's or a chosen port's, else the officer's own port's. */
+/** Whose figures a report holds: the whole country's or a chosen port's, else those of the officer's own area. */
 export function reportScope(poe: string, user = readSignedInUser()): ReportScope {
-  return isNationalAdmin(user)
-    ? { level: 'NATIONAL', label: poe || 'All POEs' }
-    : { level: 'POE', label: user.poe_code ? poeDisplayName(user.poe_code) : 'N/A' }
+  const { level, code } = roleScope(user)
+  if (level === 'NATIONAL') return { level, label: poe || 'All POEs' }
+  if (level === 'PHEOC' || level === 'DISTRICT') return { level, label: code || 'N/A' }
+  return { level: 'POE', label: code ? poeDisplayName(code) : 'N/A' }
 }
 
 /** The scope as the screen names it. */

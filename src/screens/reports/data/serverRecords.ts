@@ -1,3 +1,4 @@
+import { areaOf } from '@/access/scope'
 import type { SessionRecord } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { DAY_MS } from '@/core/durations'
@@ -78,9 +79,8 @@ export function createServerRecords<Item extends { client_uuid?: string }>(side:
   /** Once a record found no room, nothing more is remembered: after a restart it must be asked for again. */
   let hasRoom = true
 
-  async function takenBy({ id, role_key, poe_code }: Partial<SessionRecord>): Promise<Taken> {
-    // Whoever is given another post sees other records.
-    const client_batch_uuid = ['report', store, id, role_key, poe_code].join(':')
+  async function takenBy(user: Partial<SessionRecord>): Promise<Taken> {
+    const client_batch_uuid = ['report', store, user.id, areaOf(user)].join(':')
     const held = known.get(client_batch_uuid)
     const stored = held ?? ((await dbGet(STORES.SYNC_BATCHES, client_batch_uuid)) as Taken | null)
     const isRecent = (stored?.asOf ?? '~') > utcDay(Date.now() - LONGEST_ABSENCE_DAYS * DAY_MS)

@@ -1,8 +1,10 @@
 import { computed, ref, shallowRef, watch, type ShallowRef } from 'vue'
-import { isNationalAdmin } from '@/access/roles'
+import { placesOfUser } from '@/access/recordPlaces'
+import { areaOf } from '@/access/scope'
 import { readSignedInUser, type SessionRecord } from '@/access/session'
 import { messageOf } from '@/core/errors'
 import { isOnline } from '@/core/online'
+import type { ScopeCodes } from '@/db/recordTypes'
 import { useWhileShown } from '@/ui/useWhileShown'
 import { missingFrom } from './missing'
 import { fetchedFrom, readingSteps, utcDay } from './period'
@@ -32,17 +34,18 @@ export interface ReportList<Row = unknown> {
   readSince: (user: User, day: string) => Promise<void>
 }
 
-/** What the signed-in user may see of a source. */
-export function scopedList<Row extends { poe: string }>(source: ReportSource<Row>): ReportList<Row> {
+/** What the signed-in user sees of a source. */
+export function scopedList<Row extends { place: ScopeCodes }>(source: ReportSource<Row>): ReportList<Row> {
   const rows = shallowRef<readonly Row[]>([])
-  let shown: { all: readonly Row[]; poe: string | null } | null = null
+  let shown: { all: readonly Row[]; area: string } | null = null
 
   async function readSince(user: User, day: string): Promise<void> {
     const all = await source.readSince(day)
-    const poe = isNationalAdmin(user) ? null : user.poe_code || null
-    if (shown?.all === all && shown.poe === poe) return
-    shown = { all, poe }
-    rows.value = poe ? all.filter((row) => row.poe === poe) : all
+    const area = areaOf(user)
+    if (shown?.all === all && shown.area === area) return
+    shown = { all, area }
+    const own = placesOfUser(user)
+    rows.value = all.filter(({ place }) => own.has(place))
   }
   return { rows, fetching: shallowRef(null), source, readSince }
 }
