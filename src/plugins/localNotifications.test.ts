@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { LocalNotificationSchema } from '@capacitor/local-notifications'
+import type { Channel, LocalNotificationSchema } from '@capacitor/local-notifications'
 
 type Listener = (event: object) => void
 
@@ -19,7 +19,18 @@ function fakeService() {
       await new Promise((resolve) => setTimeout(resolve, this.answerMs))
       return { display: this.display }
     },
-    createChannel: () => Promise.reject(new Error('no channel today')),
+    channels: new Map<string, Partial<Channel>>(),
+    waiting: [] as object[],
+    async createChannel(channel: Channel) {
+      if (this.isBroken) throw new Error('no channel today')
+      if (!this.channels.has(channel.id)) this.channels.set(channel.id, channel)
+    },
+    async deleteChannel({ id }: { id: string }) {
+      this.channels.delete(id)
+    },
+    async getPending() {
+      return { notifications: this.waiting }
+    },
     async schedule({ notifications }: { notifications: LocalNotificationSchema[] }) {
       if (this.isBroken) throw new Error('busy')
       this.handed.push(...notifications)
@@ -80,10 +91,27 @@ it.each([
   const { schedule } = await load()
   const at = new Date(Date.now() + ahead)
   expect(await schedule('7', 'T'.repeat(100), 'B'.repeat(300), at, { route: '/alerts' })).toBe(true)
-  expect(service.handed).toMatchObject([{ id: 7, channelId: 'tavrin-alerts', extra: { route: '/alerts' } }])
+  expect(service.handed).toMatchObject([{ id: 7, extra: { route: '/alerts' } }])
   const [notice] = service.handed
   expect([notice!.title.length, notice!.body.length]).toEqual([80, 240])
   expect(notice!.schedule).toEqual(isTimed ? { at } : undefined)
+})
+
+it('is heard, also on a phone that knows the channel without a sound', async () => {
+  service.channels.set('tavrin-alerts', { sound: 'default' })
+  service.waiting = [{ id: 5 }]
+  await (await load()).schedule(1, 'Alert', '')
+  const [notice] = service.handed
+  // A channel plays the system's sound unless it names a file, and the application has none.
+  expect(service.channels.get(notice!.channelId!)).toMatchObject({ importance: 5 })
+  expect(service.channels.get(notice!.channelId!)).not.toHaveProperty('sound')
+  expect(notice!.sound).toBe('default')
+  expect([...service.channels.keys()]).toContain('tavrin-alerts')
+
+  // Its last reminder has been shown.
+  service.waiting = []
+  await (await load()).schedule(2, 'Alert', '')
+  expect([...service.channels.keys()]).toEqual([notice!.channelId])
 })
 
 it('tries a failed notice again when the page is next seen, until it gets through', async () => {

@@ -33,17 +33,24 @@ interface Notice {
 }
 type Service = DeviceServices['localNotifications']['LocalNotifications']
 
+/**
+ * Named without a sound it has the system's own. Android never changes a channel that it knows, so another
+ * sound needs another id.
+ */
 const CHANNEL = {
-  id: 'tavrin-alerts',
+  id: 'tavrin-alerts-2',
   name: 'Tavrin Alerts',
   description: 'Health surveillance alerts (high priority)',
   importance: 5,
   visibility: 1,
-  sound: 'default',
   lights: true,
   lightColor: '#00B4A6',
   vibration: true,
 } as const
+/** Silent: it asked for a sound file that the application lacks. */
+const OLD_CHANNEL = 'tavrin-alerts'
+/** iOS plays its own where the application has no file of this name; Android goes by the channel. */
+const SOUND = 'default'
 
 const LONGEST_TITLE = 80
 const LONGEST_BODY = 240
@@ -96,6 +103,12 @@ export const requestPermissionDetailed = (): Promise<PermissionAnswer> =>
 
 export const requestPermission = async (): Promise<boolean> => (await requestPermissionDetailed()).granted
 
+/** A reminder that was scheduled on the old channel would be lost with it. */
+async function deleteOldChannel(notifications: Service): Promise<void> {
+  const { notifications: waiting } = await notifications.getPending()
+  if (!waiting.length) await notifications.deleteChannel({ id: OLD_CHANNEL })
+}
+
 let hasChannel = false
 
 /** Without its channel a notice still shows, only less urgently; the next notice tries again. */
@@ -104,7 +117,8 @@ async function ensureChannel(): Promise<void> {
   hasChannel = await service.run(
     async ({ LocalNotifications }) => {
       try {
-        await LocalNotifications.createChannel?.(CHANNEL)
+        await LocalNotifications.createChannel(CHANNEL)
+        await deleteOldChannel(LocalNotifications)
         return true
       } catch (error) {
         if (isMissingHere(error)) return true
@@ -125,6 +139,7 @@ async function handOver(notifications: Service, { id, title, body, at, payload }
         body: textOf(body).slice(0, LONGEST_BODY),
         smallIcon: 'ic_stat_icon_config_sample',
         channelId: CHANNEL.id,
+        sound: SOUND,
         autoCancel: true,
         ongoing: false,
         ...(payload ? { extra: payload } : {}),
