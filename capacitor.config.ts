@@ -1,26 +1,28 @@
 import { readFileSync } from 'node:fs'
 import type { CapacitorConfig } from '@capacitor/cli'
 
-const { VITE_UPDATE_SERVER: server, UPDATE_PUBLIC_KEY: keyFile } = process.env
-
-/** An update replaces the whole application, so it comes from the deployment's own server and bears its signature. */
-function updates() {
-  if (!server) return { autoUpdate: 'off', updateUrl: '' } as const
-  if (!server.startsWith('https://')) throw new Error('VITE_UPDATE_SERVER must be an https address.')
-  if (!keyFile) throw new Error('UPDATE_PUBLIC_KEY must name the file of the key that signs the updates.')
-  return {
-    autoUpdate: 'atBackground',
-    updateUrl: `${server.replace(/\/+$/, '')}/updates`,
-    publicKey: readFileSync(keyFile, 'utf8'),
-  } as const
+/** What the build was made with, so that the phone looks for updates where its screens say. */
+const { addresses, updateKey } = JSON.parse(readFileSync('dist/build.json', 'utf8')) as {
+  addresses: { VITE_UPDATE_SERVER?: string }
+  updateKey: string
 }
+const updateServer = addresses.VITE_UPDATE_SERVER?.replace(/\/+$/, '')
 
 const config: CapacitorConfig = {
   appId: 'zu.duv.edudoveva',
   appName: 'DIZ Idavirodu',
   webDir: 'dist',
-  // Nothing is reported to the updater's makers.
-  plugins: { CapacitorUpdater: { ...updates(), statsUrl: '', channelUrl: '' } },
+  plugins: {
+    CapacitorUpdater: {
+      // An update replaces the whole application: without a key to check its signature none is taken.
+      autoUpdate: updateServer && updateKey ? 'atBackground' : 'off',
+      updateUrl: updateServer ? `${updateServer}/updates` : '',
+      publicKey: updateKey,
+      // Nothing is reported to the updater's makers.
+      statsUrl: '',
+      channelUrl: '',
+    },
+  },
 }
 
 export default config

@@ -1,4 +1,4 @@
-import { readdirSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import legacy from '@vitejs/plugin-legacy'
 import vue from '@vitejs/plugin-vue'
@@ -32,14 +32,19 @@ function assetLists(): Plugin {
   }
 }
 
-/** Leaves beside a build which server it was made for: the phone's projects must not be made without one. */
+/** Leaves beside a build what the phones' projects have to know of it. */
 function buildFacts(): Plugin {
   let write = () => {}
   return {
     name: 'build-facts',
     apply: 'build',
     configResolved({ build, env }) {
-      const facts = { server: (env.VITE_SERVER_ADDRESS as string | undefined) ?? '' }
+      const addresses = Object.entries(env).filter(([name]) => /^VITE_.*_(ADDRESS|SERVER)$/.test(name))
+      const { UPDATE_PUBLIC_KEY: keyFile } = process.env
+      const facts = {
+        addresses: Object.fromEntries(addresses),
+        updateKey: keyFile ? readFileSync(keyFile, 'utf8') : '',
+      }
       write = () => writeFileSync(`${build.outDir}/build.json`, JSON.stringify(facts))
     },
     closeBundle: () => write(),

@@ -1,6 +1,8 @@
 /* Makes the Android and the iOS project from the built application, and sets what its services need. */
 import { copyFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { drawIcons } from './native/icon.mjs'
+import { obstacleTo } from './native/obstacle.mjs'
 import { ADDED_FILES, settingsFor } from './native/settings.mjs'
 import { installPackages, root, run } from './tools.mjs'
 
@@ -24,12 +26,6 @@ function capacitor(...args) {
     : run('npx', ['--yes', '--package', `node@${NODE_IT_NEEDS}`, 'node', CAPACITOR, ...args], env)
 }
 
-/** The address that the build was made for; the phone's own page has no server behind it. */
-function builtServer() {
-  const facts = join(root, 'dist', 'build.json')
-  return existsSync(facts) ? JSON.parse(readFileSync(facts, 'utf8')).server : ''
-}
-
 function makeSettings() {
   for (const [file, source] of Object.entries(ADDED_FILES))
     if (!existsSync(join(root, file))) copyFileSync(join(root, 'scripts', 'native', source), join(root, file))
@@ -42,16 +38,16 @@ function makeSettings() {
 }
 
 installPackages()
-if (!existsSync(join(root, 'dist', 'index.html')))
-  stop('There is no built application yet. Run: VITE_SERVER_ADDRESS=https://… npm run build')
-if (!builtServer())
-  stop(
-    'This build knows no server, and a phone can find none by itself. Run: VITE_SERVER_ADDRESS=https://… npm run build',
-  )
+const facts = join(root, 'dist', 'build.json')
+const obstacle = obstacleTo(existsSync(facts) ? JSON.parse(readFileSync(facts, 'utf8')) : null)
+if (obstacle) stop(obstacle)
 for (const [platform, ...options] of [['android'], ['ios', '--packagemanager', 'CocoaPods']]) {
+  const project = join(root, platform)
+  if (existsSync(project)) continue
   // On a Mac the first installation of the pods fails before the settings are made; the last step repeats it.
-  if (!existsSync(join(root, platform))) capacitor('add', platform, ...options)
-  if (!existsSync(join(root, platform))) stop(`The ${platform} project could not be made.`)
+  capacitor('add', platform, ...options)
+  if (!existsSync(project)) stop(`The ${platform} project could not be made.`)
+  drawIcons(project)
 }
 makeSettings()
 if (!capacitor('sync')) process.exit(1)

@@ -41,7 +41,13 @@ function manifest(text) {
   const metaData = `        <meta-data android:name="${recognisers}" android:value="barcode_ui,ocr" />\n`
   done = withPiece(done, recognisers, metaData, '    </application>')
   const camera = 'android.permission.CAMERA'
-  return withPiece(done, camera, `    <uses-permission android:name="${camera}" />\n`, '</manifest>')
+  done = withPiece(done, camera, `    <uses-permission android:name="${camera}" />\n`, '</manifest>')
+  // Whoever may use a camera needs one, unless told otherwise, and stores hide the application from the rest.
+  return ['camera', 'camera.autofocus'].reduce((text, feature) => {
+    const name = `"android.hardware.${feature}"`
+    const piece = `    <uses-feature android:name=${name} android:required="false" />\n`
+    return withPiece(text, name, piece, '</manifest>')
+  }, done)
 }
 
 /** The recognisers ask for this much. */
@@ -93,5 +99,6 @@ export const settingsFor = (version) => ({
 /** Files that the projects lack, by the one in this folder that each is a copy of. */
 export const ADDED_FILES = {
   'android/app/src/main/res/xml/data_extraction_rules.xml': 'data-extraction-rules.xml',
+  'android/app/src/main/res/drawable/ic_stat_icon_config_sample.xml': 'notice-icon.xml',
   'ios/App/App/PrivacyInfo.xcprivacy': 'PrivacyInfo.xcprivacy',
 }
