@@ -1,4 +1,5 @@
 import { messageOf } from '@/core/errors'
+import { withTimeout } from '@/core/timeLimit'
 import { recordOf, textOf } from './answers'
 import { isInNativeShell, requireUpdater } from './updater'
 import { announcedBundle } from './updaterEvents'
@@ -26,6 +27,9 @@ function readAnswer(latest: unknown): void {
   settle(error ? 'failed' : 'no_new', textOf(message))
 }
 
+/** The updater gives the server 20 s to connect and 20 s to answer; on Android it may break off without a word. */
+const LONGEST_CHECK_MS = 45_000
+
 /** Some updaters report "nothing new" as a failure. */
 const SAYS_NOTHING_NEW = /no_new_version|no new version|up_to_date|up to date/i
 
@@ -33,7 +37,7 @@ async function check(): Promise<CheckOutcome> {
   Object.assign(updateState, { isChecking: true, lastCheckAt: new Date().toISOString(), lastError: null })
   try {
     const { CapacitorUpdater } = await requireUpdater()
-    const latest = await CapacitorUpdater.getLatest()
+    const latest = await withTimeout(CapacitorUpdater.getLatest(), LONGEST_CHECK_MS, 'The update server')
     readAnswer(latest)
     return { ok: true, latest }
   } catch (failure) {

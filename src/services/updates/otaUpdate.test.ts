@@ -90,6 +90,15 @@ it.each([
   expect(stored().lastResult).toBe(result)
 })
 
+it('ends a check that the updater never answers', async () => {
+  const { ota, updater } = await startPage()
+  updater.getLatest.mockReturnValue(new Promise(() => {}))
+  const check = ota.checkNow()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(await check).toMatchObject({ ok: false, reason: 'transport' })
+  expect([ota.isChecking.value, ota.lastResult.value]).toEqual([false, 'failed'])
+})
+
 it('shares one request between checks and stays quiet without a network', async () => {
   const { ota, updater } = await startPage()
   const online = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
