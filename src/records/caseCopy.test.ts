@@ -1,7 +1,8 @@
 import { beforeEach, expect, it } from 'vitest'
 import { dbDelete, dbGet, dbGetAll, dbGetByIndex, dbPut } from '@/db/operations'
-import type { CaseSymptom, ReferralNotification } from '@/db/recordTypes'
+import type { CaseSymptom } from '@/db/recordTypes'
 import { asServerCopy } from '@/db/serverCopy'
+import { casesOfReferral } from './casesOfReferral'
 import { storeCaseCopy, storeCaseItems, type CaseItem, type StoredCase } from './caseCopy'
 
 const STORE = 'secondary_screenings'
@@ -65,11 +66,13 @@ it('lays a whole copy over the stored case: what the answer leaves out stays', a
 })
 
 it.each([
-  ['screening', 'referral'],
-  ['another', 17],
-])('finds its referral by the number, if that is of the same traveller: %s', async (traveller, name) => {
-  const referral = { client_uuid: 'referral', id: 17, primary_screening_id: traveller }
-  await dbPut('notifications', referral as ReferralNotification)
-  await storeCaseItems([listed()])
-  expect((await stored()).notification_id).toBe(name)
-})
+  ['the same', 'screening', 1],
+  ['another', 'other', 0],
+])(
+  'belongs to the referral of its own traveller, whatever the numbers say: %s',
+  async (_, traveller, count) => {
+    const referral = { client_uuid: 'referral', id: 17, primary_screening_id: traveller }
+    await storeCaseItems([listed()])
+    expect(await casesOfReferral(referral)).toHaveLength(count)
+  },
+)

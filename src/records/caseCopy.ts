@@ -8,7 +8,7 @@ import { STORES } from '@/db/schema'
 import { takeOver } from '@/db/serverCopy'
 import { CASE_LIST_NAMES, CASE_ROW_STORES, type CaseListName } from './caseFields'
 import { replaceList } from './caseRows'
-import { knownReferrals, type KnownReferral } from './casesOfReferral'
+import { isName } from './casesOfReferral'
 import { flagOf, storeServerItems, timeOf } from './storeItems'
 
 const STORE = STORES.SECONDARY_SCREENINGS
@@ -49,40 +49,20 @@ export type ServerCaseCopy = Partial<StoredCase> &
 const isNews = (item: Pick<CaseItem, 'record_version'>, stored: StoredCase): boolean =>
   (Number(item.record_version) || 0) > (stored.server_version ?? stored.last_synced_record_version ?? 0)
 
-/** The server names a record by its own number, and this device by its uuid. */
-const isUuid = (name: unknown): boolean => Boolean(name) && !/^\d+$/.test(String(name))
-
-/** The device's referral of a case. A restored server gives numbers out anew: the traveller must be the same. */
-function referralOf(
-  { notification_id, primary_screening_id: traveller }: CaseItem,
-  known: ReadonlyMap<string, KnownReferral>,
-): KnownReferral | undefined {
-  const referral = known.get(String(notification_id))
-  const isOther = isUuid(traveller) && isUuid(referral?.screening) && referral?.screening !== traveller
-  return isOther ? undefined : referral
-}
-
-/** What a case hangs on. Names that lead to this device's own records stay. */
-function linksOf(item: CaseItem, stored: StoredCase | undefined, referral: KnownReferral | undefined) {
-  const links = {
-    notification_id: [stored?.notification_id, referral?.uuid, item.notification_id],
-    primary_screening_id: [stored?.primary_screening_id, referral?.screening, item.primary_screening_id],
+/** What a case hangs on: the names that this device knows stay. */
+function linksOf(item: CaseItem, stored: StoredCase | undefined) {
+  const nameIn = (field: 'notification_id' | 'primary_screening_id') =>
+    (isName(stored?.[field]) ? stored[field] : (item[field] ?? null)) as string | null
+  return {
+    notification_id: nameIn('notification_id'),
+    primary_screening_id: nameIn('primary_screening_id'),
   }
-  const chosen = Object.entries(links).map(([field, names]) => [
-    field,
-    names.find(isUuid) ?? names.find(Boolean) ?? null,
-  ])
-  return Object.fromEntries(chosen) as Pick<StoredCase, keyof typeof links>
 }
 
-function saidOf(
-  item: CaseItem,
-  stored: StoredCase | undefined,
-  referral: KnownReferral | undefined,
-): Partial<StoredCase> {
+function saidOf(item: CaseItem, stored: StoredCase | undefined): Partial<StoredCase> {
   return {
     ...(item as Partial<StoredCase>),
-    ...linksOf(item, stored, referral),
+    ...linksOf(item, stored),
     server_id: item.id ?? undefined,
     opened_at: timeOf(item.opened_at),
     followup_required: flagOf(item.followup_required),
@@ -113,15 +93,13 @@ function newCopy(said: Partial<StoredCase>): Partial<StoredCase> {
  * Takes over cases that the server listed. A list leaves out symptoms and the rest of a case: whoever opens one
  * that is new, or has changed, must ask for them. Gives the cases as this device holds them now.
  */
-export async function storeCaseItems(items: readonly CaseItem[]): Promise<StoredCase[]> {
-  const referrals = await knownReferrals()
-  return storeServerItems(STORE, '[SSR] writeServerItemsToIdb error', items, (item, held) => {
+export const storeCaseItems = (items: readonly CaseItem[]): Promise<StoredCase[]> =>
+  storeServerItems(STORE, '[SSR] writeServerItemsToIdb error', items, (item, held) => {
     const stored: StoredCase | undefined = held
-    const said = saidOf(item, stored, referralOf(item, referrals))
+    const said = saidOf(item, stored)
     if (!stored) return takeOver<StoredCase>(null, { ...newCopy(said), is_partial: true })
     return takeOver(stored, { ...said, ...(isNews(item, stored) && { is_partial: true }) })
   })
-}
 
 const isRow = (row: unknown): row is { client_uuid?: string } => row !== null && typeof row === 'object'
 
@@ -129,9 +107,13 @@ const isRow = (row: unknown): row is { client_uuid?: string } => row !== null &&
 export function partsOf(answered: ServerCaseCopy) {
   const {
     notification: _referral,
-    primary_screening: _screening,
+    primary_screening: screening,
     ...fields
-  } = plainCopy(answered) as ServerCaseCopy & { notification?: unknown; primary_screening?: unknown }
+  } = plainCopy(answered) as ServerCaseCopy & {
+    notification?: unknown
+    primary_screening?: { client_uuid?: string } | null
+  }
+  fields.primary_screening_id = screening?.client_uuid ?? fields.primary_screening_id
   const lists = CASE_LIST_NAMES.map((name) => {
     const rows = (fields[name] ?? []).filter(isRow)
     return [name, rows.map((row) => ({ ...row, client_uuid: row.client_uuid || newUuid() }))] as const
@@ -146,14 +128,13 @@ export function partsOf(answered: ServerCaseCopy) {
  */
 export async function storeCaseCopy(answered: ServerCaseCopy, referralUuid?: string): Promise<boolean> {
   const { fields: copy, lists } = partsOf(answered)
-  const referral = referralOf(copy, await knownReferrals())
   return inTransaction(
     [STORE, ...CASE_ROW_STORES],
     'The copy of a case was not stored',
     async (transaction) => {
       const stored: StoredCase | undefined = await transaction.get(STORE, copy.client_uuid)
       const said = {
-        ...saidOf(copy, stored, referral),
+        ...saidOf(copy, stored),
         ...(referralUuid && { notification_id: referralUuid }),
       }
       const isWhole = stored && !stored.is_partial && !isNews(copy, stored)

@@ -1,27 +1,17 @@
 import { APP_CONFIG } from '@/core/appConfig'
 import { nowTimestamp } from '@/core/recordTime'
-import type { PrimaryScreening, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
-import { serverIdOf } from '@/db/serverCopy'
-
-export interface CaseOrigin {
-  openedBy: number
-  /** The case's referral and screening as stored on this device, when they are. */
-  referral: ReferralNotification | null
-  screening: PrimaryScreening | null
-}
+import type { SecondaryCase } from '@/db/recordTypes'
+import { isName } from './casesOfReferral'
 
 /**
- * What opens a case on the server. The server never sees a referral that a device made, only the one it
- * made itself, so its own numbers go before the device's names.
+ * What opens a case on the server. It is placed by names: those of its referral, of which the server knows its own
+ * ones alone, and of the screening, which it always knows. A number that this device remembers may be a stranger's.
  */
-export const buildCaseHeaderBody = (
-  record: SecondaryCase,
-  { openedBy, referral, screening }: CaseOrigin,
-) => ({
+export const buildCaseHeaderBody = (record: SecondaryCase, openedBy: number) => ({
   client_uuid: record.client_uuid,
   reference_data_version: record.reference_data_version || APP_CONFIG.REFERENCE_DATA_VER,
-  notification_id: serverIdOf(referral) ?? referral?.client_uuid ?? record.notification_id,
-  primary_screening_id: serverIdOf(screening) ?? screening?.client_uuid ?? record.primary_screening_id,
+  notification_id: isName(record.notification_id) ? record.notification_id : null,
+  primary_screening_id: record.primary_screening_id,
   opened_by_user_id: openedBy,
   opened_at: record.opened_at || nowTimestamp(),
   opened_timezone: record.opened_timezone || null,

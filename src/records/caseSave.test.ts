@@ -61,8 +61,8 @@ it('stores a case, its lists, its referral and its alert together or not at all'
 
 it.each([
   ['raised here', (held: SecondaryCase) => newAlert(held.client_uuid), false],
-  ["taken from the server, by the case's number", () => newAlert(12), false],
-  ['deleted since', () => newAlert(12, { deleted_at: '2026-03-01 10:00:00' }), true],
+  ["a stranger's, whose case has the same number", () => newAlert(12), true],
+  ['deleted since', (held) => newAlert(held.client_uuid, { deleted_at: '2026-03-01 10:00:00' }), true],
 ])('gives a case one alert: beside one %s', async (_name, other, isRaised) => {
   const held = newCase({ id: 12 })
   const present = other(held)
@@ -73,13 +73,13 @@ it.each([
 })
 
 it('gives a referral one case, however many open it at once', async () => {
-  const referral = { client_uuid: 'one', id: 41, status: 'OPEN', record_version: 1 } as ReferralNotification
+  const referral = { client_uuid: 'one', primary_screening_id: 's1', status: 'OPEN' } as ReferralNotification
   const change = { held: referral, fields: { status: 'IN_PROGRESS' as const } }
   const opened = await Promise.all([1, 2].map(() => openCaseOn(change, newCase({ notification_id: 'one' }))))
   expect(opened.map(({ isNew }) => isNew)).toEqual([true, false])
   expect(opened[1]!.record).toEqual(opened[0]!.record)
-  // A copy from the server names its referral by number.
-  await dbPut('secondary_screenings', newCase({ notification_id: 42 as unknown as string }))
-  const other = { ...referral, client_uuid: 'other', id: 42 }
+  // A copy from the server names the screening.
+  await dbPut('secondary_screenings', newCase({ notification_id: null, primary_screening_id: 's2' }))
+  const other = { ...referral, client_uuid: 'other', primary_screening_id: 's2' }
   expect(await openCaseOn({ ...change, held: other }, newCase())).toMatchObject({ isNew: false })
 })

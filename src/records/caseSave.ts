@@ -4,11 +4,10 @@ import { inTransaction, plainCopy, type WriteTransaction } from '@/db/operations
 import type { CaseAlert, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES, type StoreRecord } from '@/db/schema'
-import { serverIdOf } from '@/db/serverCopy'
 import { CASE_LISTS, type CaseListName } from './caseFields'
 import { isFinished } from './caseOutcome'
 import { replaceList } from './caseRows'
-import { namesOfReferral } from './casesOfReferral'
+import { casesNow } from './casesOfReferral'
 
 const CASES = STORES.SECONDARY_SCREENINGS
 
@@ -49,12 +48,9 @@ const edited = {
   _4xx_streak: 0,
 } as const
 
-async function hasAlert(transaction: WriteTransaction, record: SecondaryCase): Promise<boolean> {
-  const serverId = serverIdOf(record)
-  const names = [record.client_uuid, ...(serverId ? [Number(serverId), String(serverId)] : [])]
-  for (const name of names)
-    for (const key of await transaction.keysByIndex(STORES.ALERTS, 'secondary_screening_id', name))
-      if (!(await transaction.get(STORES.ALERTS, key))?.deleted_at) return true
+async function hasAlert(transaction: WriteTransaction, { client_uuid }: SecondaryCase): Promise<boolean> {
+  for (const key of await transaction.keysByIndex(STORES.ALERTS, 'secondary_screening_id', client_uuid))
+    if (!(await transaction.get(STORES.ALERTS, key))?.deleted_at) return true
   return false
 }
 
@@ -126,11 +122,8 @@ export interface OpenedCase {
 export async function openCaseOn(change: ReferralChange, opened: SecondaryCase): Promise<OpenedCase> {
   const { referral, record } = plainCopy({ referral: change, record: opened })
   return inTransaction([CASES, STORES.NOTIFICATIONS], 'The case was not opened', async (transaction) => {
-    for (const name of namesOfReferral(referral.held))
-      for (const key of await transaction.keysByIndex(CASES, 'notification_id', name)) {
-        const present = await transaction.get(CASES, key)
-        if (present && !present.deleted_at) return { record: present, referral: referral.held, isNew: false }
-      }
+    const [present] = await casesNow(transaction, referral.held)
+    if (present) return { record: present, referral: referral.held, isNew: false }
     transaction.put(CASES, record)
     return {
       record,

@@ -13,7 +13,6 @@ import type {
 } from '@/db/recordTypes'
 import { nextVersion } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
-import { serverIdOf } from '@/db/serverCopy'
 import { doubtActivity } from './officerActivity'
 import { FEVER_C, HIGH_FEVER_C } from './temperature'
 
@@ -178,29 +177,28 @@ export const VOID_REASON_MIN_LENGTH = 10
 
 /**
  * Closes what a screening was referred with, unless somebody is examining the traveller: that case has to be
- * finished. A referral that came from the server may name the screening by its number there.
+ * finished.
  */
 export async function closeReferrals(
   transaction: WriteTransaction,
-  screening: Pick<PrimaryScreening, 'client_uuid' | 'id' | 'server_id'>,
+  { client_uuid }: Pick<PrimaryScreening, 'client_uuid'>,
 ): Promise<void> {
-  const number = serverIdOf(screening)
-  const names = new Set([screening.client_uuid, ...(number ? [number, String(number)] : [])])
   const now = nowTimestamp()
-  for (const name of names) {
-    const keys = await transaction.keysByIndex(STORES.NOTIFICATIONS, 'primary_screening_id', name)
-    for (const key of keys) {
-      const referral = await transaction.get(STORES.NOTIFICATIONS, key)
-      if (referral?.status !== 'OPEN') continue
-      transaction.put(STORES.NOTIFICATIONS, {
-        ...referral,
-        status: 'CLOSED',
-        closed_at: now,
-        sync_status: 'UNSYNCED',
-        record_version: nextVersion(referral),
-        updated_at: now,
-      })
-    }
+  for (const key of await transaction.keysByIndex(
+    STORES.NOTIFICATIONS,
+    'primary_screening_id',
+    client_uuid,
+  )) {
+    const referral = await transaction.get(STORES.NOTIFICATIONS, key)
+    if (referral?.status !== 'OPEN') continue
+    transaction.put(STORES.NOTIFICATIONS, {
+      ...referral,
+      status: 'CLOSED',
+      closed_at: now,
+      sync_status: 'UNSYNCED',
+      record_version: nextVersion(referral),
+      updated_at: now,
+    })
   }
 }
 

@@ -15,9 +15,8 @@ import { noteForOfficer, officerOf } from './caseNotices'
 import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from './recordState'
 import { postSyncJson, reportedRequest } from './reportedRequest'
 import { serverNow } from './serverTime'
-import { confirmNumber, forgetNumber, reopenLostCase } from './serverNumber'
-import { isClientError } from './stores/outcome'
-import { noteNumber } from './trustedNumbers'
+import { sendScreeningAgain } from './screeningTransmission'
+import { confirmNumber, reopenLostCase } from './serverNumber'
 import { inTurn } from './turns'
 import { isLasting, uploadOutcome, type StoredAnswer, type UploadOutcome } from './uploadOutcome'
 
@@ -117,53 +116,28 @@ async function unheard(
   return { kind: 'unheard', step, why: outcome.why }
 }
 
-/** The case can do without what it refers to. */
-const referenced = async <S extends 'notifications' | 'primary_screenings'>(store: S, key: string | null) =>
-  key ? dbGet(store, key).catch(() => null) : null
-
-const withoutNumber = <T extends object>(record: T): T => ({ ...record, id: null, server_id: null })
-
-/**
- * The referral and the screening that a case is opened on, by numbers that hold today. A screening that the
- * server has lost goes there again first; until then the two are named by their own names.
- */
-async function confirmOrigin({ notification_id, primary_screening_id }: SecondaryCase) {
-  const referral = await referenced(STORES.NOTIFICATIONS, notification_id)
-  const screening = await referenced(STORES.PRIMARY_SCREENINGS, primary_screening_id)
-  if (!screening || !serverIdOf(screening)) return { referral, screening }
-  const confirmed = await confirmNumber(STORES.PRIMARY_SCREENINGS, screening)
-  if (confirmed.kind === 'unheard') return confirmed
-  if (confirmed.kind === 'stored') return { referral, screening }
-  await forgetNumber(STORES.PRIMARY_SCREENINGS, screening.client_uuid, serverIdOf(screening)!)
-  return { referral: referral && withoutNumber(referral), screening: withoutNumber(screening) }
-}
-
 async function openOnServer(
   sent: SecondaryCase,
   { userId, beside, onStep }: CaseSender,
   requests: CaseTransmission['requests'],
 ): Promise<SecondaryCase | CaseOutcome> {
   onStep?.('header')
-  const origin = await confirmOrigin(sent)
-  if ('kind' in origin) return unheard(sent, 'header', origin)
-  const { referral, screening } = origin
-  const body = {
-    ...buildCaseHeaderBody(sent, { openedBy: userId, referral, screening }),
-    ...beside?.header,
+  const body = { ...buildCaseHeaderBody(sent, userId), ...beside?.header }
+  const post = async () => {
+    const result = await postSyncJson<CaseAnswer>('/secondary-screenings', body)
+    requests.header = { body, result }
+    return uploadOutcome(result, sent, { step: 'phase1 ' })
   }
-  const result = await postSyncJson<CaseAnswer>('/secondary-screenings', body)
-  requests.header = { body, result }
-  const outcome = uploadOutcome(result, sent, { step: 'phase1 ' })
+  let outcome = await post()
+  // The server can't place a case whose screening it does not have, yet or any more: that one goes first.
+  const screening = isLasting(outcome) ? await sendScreeningAgain(sent.primary_screening_id) : null
+  if (screening?.kind === 'stored') outcome = await post()
   if (outcome.kind !== 'stored') {
-    // The server can't place a case whose screening is still on its way. That is no reason to wait long.
-    const isEarly = screening !== null && !serverIdOf(screening)
-    await markFailed(STORE, sent, reasonOf(outcome), {
-      is4xx: !isEarly && isLasting(outcome, isClientError),
-    })
+    const isEarly = screening && screening.kind !== 'stored'
+    await markFailed(STORE, sent, reasonOf(outcome), { is4xx: !isEarly && isLasting(outcome) })
     return { kind: outcome.kind, step: 'header', why: outcome.why }
   }
   const ids = { id: outcome.id, server_id: outcome.id }
-  noteNumber(sent.client_uuid, outcome.id)
   // Should the page end now, the case is not opened a second time.
   await patchRecord(STORE, sent.client_uuid, null, (stored) => ({ ...stored, ...ids }))
   emitSyncEvent('secondary-phase1', { client_uuid: sent.client_uuid, server_id: outcome.id })
@@ -200,7 +174,7 @@ async function sendWhole(
     return { kind: 'stored' }
   }
   const failure = { kind: outcome.kind, step: 'case' as const, why: outcome.why }
-  if (outcome.kind === 'unheard') {
+  if (!isLasting(outcome)) {
     await markFailed(STORE, sent, reasonOf(outcome))
     return failure
   }
@@ -251,7 +225,7 @@ async function leadOn(sent: SecondaryCase, path: string, userId: number): Promis
   })
   const outcome = uploadOutcome(result, sent, { step: 'phase1.5 ', addressedId: serverIdOf(sent) })
   if (outcome.kind === 'stored') return null
-  if (outcome.kind === 'unheard' || !isClientError(outcome)) return unheard(sent, 'case', outcome)
+  if (!isLasting(outcome)) return unheard(sent, 'case', outcome)
   return outcome.status === 409 ? followServer(sent, userId, outcome.message) : null
 }
 
@@ -286,15 +260,17 @@ async function followServer(
   const there = await askForCase(sent, userId)
   if (!there)
     return unheard(sent, 'case', { kind: 'unheard', why: 'The finished case did not come', failure: null })
+  // Another tab may have finished it since this state was taken up, and sent it.
+  const held = (await dbGet(STORE, sent.client_uuid)) ?? sent
   const isEnded = isFinished({ case_status: there.case_status ?? 'OPEN' })
   const status = isEnded ? there.case_status! : 'CLOSED'
   if (!isEnded && !saysClosed) return null
-  if (isEnded && !isOwnEnding(sent, there)) {
+  if (isEnded && !isOwnEnding(held, there)) {
     await followEnding(sent.client_uuid, there)
     noteForOfficer({ kind: 'overtaken', caseUuid: sent.client_uuid, userId: officerOf(sent) })
     return { kind: 'followed', status, isOvertaken: true }
   }
-  if (status === sent.case_status) return null
+  if (status === held.case_status) return null
   // Closed by somebody since: the answers are this device's.
   await patchRecord(STORE, sent.client_uuid, null, (stored) => ({
     ...answered(stored),

@@ -130,12 +130,9 @@ it('carries a case that was finished offline to the server, with everything that
   expect(Object.values(await pendingNow())).toEqual([0, 0, 0, 0, 0])
 })
 
-it('does not keep a case back for long when its screening was late', async () => {
+it('sends a screening that was late before its case', async () => {
   const record = await openCase(await capture())
   controls().disturb({ path: '/primary-screenings', drop: 'before' })
-  await flushAll()
-  expect((await caseNow(record.client_uuid)).last_sync_error).toBe('No referral of this case is known.')
-  letMinutesPass(0.1)
   await flushAll()
   expect((await caseNow(record.client_uuid)).sync_status).toBe('SYNCED')
 })
@@ -161,8 +158,8 @@ describe('a full case', () => {
     },
     {
       answer: { status: 503 },
-      left: { sync_status: 'UNSYNCED', _4xx_streak: 1 },
-      again: 'after three minutes',
+      left: { sync_status: 'UNSYNCED', _4xx_streak: 0 },
+      again: 'soon',
     },
     {
       answer: { status: 404, body: { success: false, message: 'There is no such case.' } },

@@ -8,7 +8,6 @@ import { STORE_KEY_PATHS, type StoreRecord } from '@/db/schema'
 import { hasUnsentWork } from '@/db/serverCopy'
 import { emitSyncEvent } from './events'
 import { serverClock, serverNow } from './serverTime'
-import { noteNumber } from './trustedNumbers'
 
 /** Stores whose records the uploaders follow. */
 export type SyncedStore =
@@ -106,8 +105,6 @@ export async function markSynced<S extends SyncedStore>(
 ): Promise<StoreRecord<S> | null> {
   const now = serverNow()
   const sentVersion = versionOf(sent)
-  const id = extra.id ?? extra.server_id
-  if (id) noteNumber(sent.client_uuid, id)
   const outcome = await patchRecord(store, sent.client_uuid, null, (stored) => {
     // Another uploader may have sent a later state first.
     if (isUpToDate(stored) && versionOf(stored) > sentVersion) return { ...stored, ...extra }

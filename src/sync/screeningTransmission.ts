@@ -10,11 +10,17 @@ import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { closeReferrals } from '@/records/primaryScreening'
 import { emitSyncEvent, syncLog } from './events'
-import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from './recordState'
+import {
+  answered,
+  isUpToDate,
+  markAttempting,
+  markFailed,
+  markSynced,
+  patchRecord,
+  startedAfresh,
+} from './recordState'
 import { reportedRequest } from './reportedRequest'
-import { confirmNumber } from './serverNumber'
-import { isClientError } from './stores/outcome'
-import type { ServerNumber } from './trustedNumbers'
+import { confirmNumber, type ServerNumber } from './serverNumber'
 import { inTurn } from './turns'
 import { isLasting, uploadOutcome, type StoredAnswer, type UploadOutcome } from './uploadOutcome'
 
@@ -50,6 +56,21 @@ export const transmitScreening = (
     return { kind: 'unsent', why: messageOf(error) || 'Unknown' }
   })
 
+/**
+ * Sends a screening that the server does not know, though it may have had it before. Null when this device did not
+ * make it: only the one that did has all of it.
+ */
+export async function sendScreeningAgain(clientUuid: string | null): Promise<ScreeningOutcome | null> {
+  const stored = clientUuid ? await dbGet(STORE, clientUuid).catch(() => null) : null
+  if (!stored || isCopy(stored)) return null
+  if (!hasUnsentWork(stored))
+    await patchRecord(STORE, stored.client_uuid, null, (held) => ({
+      ...startedAfresh(held),
+      sync_status: 'UNSYNCED',
+    }))
+  return transmitScreening(stored.client_uuid)
+}
+
 const isComplete = ({ gender, captured_at, poe_code }: PrimaryScreening) =>
   Boolean(gender && captured_at && poe_code)
 
@@ -69,7 +90,7 @@ async function transmit(clientUuid: string, sender: ScreeningSender): Promise<Sc
   const outcome = await (isVoid ? requestVoid(sent, sent.void_reason, sender) : upload(sent, sender))
   if (outcome.kind !== 'stored') {
     await markFailed(STORE, sent, outcome.why, {
-      is4xx: isLasting(outcome, isClientError),
+      is4xx: isLasting(outcome),
       leftAs: isLasting(outcome) ? sender.refusedAs : undefined,
     })
     return outcome

@@ -1,19 +1,41 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { refusal, type RequestOptions } from '@/core/http'
+import { countFailedRequests, refusal, type RequestOptions } from '@/core/http'
 import { dbGet, dbKeysByIndex } from '@/db/operations'
 import type { SyncFields } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import { patchRecord, startedAfresh } from './recordState'
 import { reportedRequest } from './reportedRequest'
-import { isSomebodyElses, isTrusted, noteNumber, type ServerNumber } from './trustedNumbers'
 import type { StoredAnswer, UploadOutcome } from './uploadOutcome'
 
 /*
- * A number is not a name: a server that was restored from a backup gives numbers out anew, and the one that this
- * device remembers may be a stranger's. Whoever writes by a number has it confirmed first.
+ * A number is an address, no name: a server that was restored from a backup gives numbers out anew. Records find each
+ * other by their uuids; a number is used in a request alone, by whoever has just heard it from the server.
  */
+
+export type ServerNumber = number | string
+
+/** Long enough for what one upload does by a number; no server is restored from a backup in less. */
+const TRUSTED_FOR_MS = 5000
+
+/** When the server last named each number. A request that failed since may have been the server going down. */
+const named = new Map<string, { at: number; failures: number }>()
+
+/** The server has just said that it holds this record under this number. */
+export const noteNumber = (clientUuid: string, id: ServerNumber): void =>
+  void named.set(`${clientUuid} ${id}`, { at: Date.now(), failures: countFailedRequests() })
+
+export function isTrusted(clientUuid: string, id: ServerNumber): boolean {
+  const { at, failures } = named.get(`${clientUuid} ${id}`) ?? {}
+  return failures === countFailedRequests() && Math.abs(Date.now() - at!) < TRUSTED_FOR_MS
+}
+
+/** Whether the server holds another record where this one was asked for. */
+export const isSomebodyElses = (
+  holder: { client_uuid?: string | null } | null | undefined,
+  clientUuid: string,
+): boolean => Boolean(holder?.client_uuid) && holder!.client_uuid !== clientUuid
 
 type NumberedStore = 'primary_screenings' | 'secondary_screenings' | 'alerts'
 

@@ -1,4 +1,5 @@
 import { refusal, type RequestFailure, type RequestResult } from '@/core/http'
+import { noteNumber } from './serverNumber'
 
 /** What the server's answer names of the record that it stored. */
 export interface StoredAnswer {
@@ -52,14 +53,11 @@ export function uploadOutcome(
   if (client_uuid && sent.client_uuid && client_uuid !== sent.client_uuid)
     return unheard('The server answered about another record')
   const named = id || addressedId
-  return named ? { kind: 'stored', id: named } : unheard('No server id')
+  if (!named) return unheard('No server id')
+  if (sent.client_uuid) noteNumber(sent.client_uuid, named)
+  return { kind: 'stored', id: named }
 }
 
-type Answered = Pick<RequestResult, 'status'>
-const isFinal = ({ status }: Answered) => status < 500 && status !== 429
-
-/** Whether the server would refuse the same record again. Which answers say so depends on the uploader. */
-export const isLasting = (
-  outcome: UploadOutcome,
-  says: (answer: Answered) => boolean = isFinal,
-): outcome is Refusal => outcome.kind === 'refused' && says(outcome)
+/** Whether the server would refuse the same record again. One in trouble, or too busy, has not looked at it. */
+export const isLasting = (outcome: UploadOutcome): outcome is Refusal =>
+  outcome.kind === 'refused' && outcome.status < 500 && outcome.status !== 429

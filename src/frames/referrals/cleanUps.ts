@@ -7,6 +7,7 @@ import { nextVersion } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { hasUnsentWork } from '@/db/serverCopy'
 import { casesOfReferral } from '@/records/casesOfReferral'
+import { sendScreeningAgain } from '@/sync/screeningTransmission'
 import { hidden, hideCase, restoreCasesOf, restored } from './hiding'
 import { deviceScope, sameCountry } from './queueScope'
 import type { ReferralItem } from './serverReferrals'
@@ -108,20 +109,21 @@ export interface Snapshot {
  */
 export const purgeStaleAgainstServer = ({ items, began }: Snapshot): Promise<void> =>
   swallowing('purgeStaleAgainstServer', async () => {
-    const uuids = new Set(items.map(({ notification_uuid }) => notification_uuid))
-    const ids = new Set(items.map(({ notification_id }) => Number(notification_id)).filter(Boolean))
+    const listed = new Set(items.flatMap((item) => [item.notification_uuid, item.primary_uuid]))
     const user = readSignedInUser()
     const isGone: Test = (each) =>
       !each.isDeleted &&
       each.sync !== 'UNSYNCED' &&
       each.synced > 0 &&
       each.synced < began &&
-      !uuids.has(each.uuid) &&
-      !ids.has(each.serverId) &&
+      !listed.has(each.uuid) &&
+      !listed.has(each.traveller) &&
       isInUserScope(each, user)
     for (const each of await findReferrals(isGone)) {
-      const cases = await casesOfReferral({ client_uuid: each.uuid, id: each.serverId || null })
+      const cases = await casesOfReferral({ client_uuid: each.uuid, primary_screening_id: each.traveller })
       if (cases.some(hasUnsentWork)) continue
+      // A traveller of this device's own was lost there, by a server that was restored from a backup.
+      if (await sendScreeningAgain(each.traveller)) continue
       const [gone] = await changeReferrals([each], isGone, (stored) => hidden(stored, 'STALE'))
       if (!gone) continue
       for (const held of cases) await hideCase(held)

@@ -4,7 +4,7 @@ import { onStoreWrites } from '@/db/changes'
 import { dbGetMany, inTransaction } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
-import { casesOfReferral, namesOfReferral } from '@/records/casesOfReferral'
+import { casesOfReferral } from '@/records/casesOfReferral'
 import { serverNow } from '@/sync/serverTime'
 import { isFinished } from '@/records/caseOutcome'
 import { findReferrals, type ReferralSummary } from './storedReferrals'
@@ -41,8 +41,8 @@ export function followFinishedCases() {
     for (const key of writes.get(CASES) ?? []) written.add(key)
   })
 
-  async function finishedCaseOf({ uuid, serverId }: ReferralSummary): Promise<SecondaryCase | undefined> {
-    const cases = await casesOfReferral({ client_uuid: uuid, id: serverId })
+  async function caseOf({ uuid, traveller }: ReferralSummary): Promise<SecondaryCase | undefined> {
+    const cases = await casesOfReferral({ client_uuid: uuid, primary_screening_id: traveller })
     return cases.find(({ deleted_at }) => !deleted_at)
   }
 
@@ -57,14 +57,12 @@ export function followFinishedCases() {
           !each.isDeleted && each.status !== 'CLOSED' && each.serverId > 0 && each.poe_code === poe_code,
       )
       const changed = isLookedThrough ? (await dbGetMany(CASES, keys)).filter(isDone) : []
-      const names = new Set(changed.map(({ notification_id }) => String(notification_id)))
+      const names = new Set(changed.flatMap((held) => [held.notification_id, held.primary_screening_id]))
       const concerned = isLookedThrough
-        ? waiting.filter(({ uuid, serverId }) =>
-            namesOfReferral({ client_uuid: uuid, id: serverId }).some((name) => names.has(String(name))),
-          )
+        ? waiting.filter(({ uuid, traveller }) => names.has(uuid) || names.has(traveller))
         : waiting
       for (const each of concerned) {
-        const held = await finishedCaseOf(each)
+        const held = await caseOf(each)
         if (isDone(held)) await closeReferral(each.uuid, closingTimeOf(held))
       }
       isLookedThrough = true

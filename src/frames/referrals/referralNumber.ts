@@ -4,7 +4,7 @@ import { requestJson } from '@/core/http'
 import { dbGet } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
-import { isTrusted, noteNumber, type ServerNumber } from '@/sync/trustedNumbers'
+import { isTrusted, noteNumber, type ServerNumber } from '@/sync/serverNumber'
 
 interface NamedReferral {
   notification?: { id?: ServerNumber | null } | null

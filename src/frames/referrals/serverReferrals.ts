@@ -6,11 +6,11 @@ import { toRecordTime } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
 import { inTransaction, plainCopy, type WriteTransaction } from '@/db/operations'
 import type { ReferralNotification, ReferralPriority, ReferralStatus, SecondaryCase } from '@/db/recordTypes'
-import { nextVersion, versionOf } from '@/db/recordVersion'
+import { versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
-import { asServerCopy, serverIdOf } from '@/db/serverCopy'
+import { asServerCopy } from '@/db/serverCopy'
 import { isFinished } from '@/records/caseOutcome'
-import { namesOfReferral } from '@/records/casesOfReferral'
+import { casesNow } from '@/records/casesOfReferral'
 import { HIGH_FEVER_C } from '@/records/temperature'
 import { callNotifier } from '@/services/callNotifier'
 import { noteForOfficer, officerOf } from '@/sync/caseNotices'
@@ -208,16 +208,7 @@ function mergedReferral(stored: ReferralNotification, item: ReferralItem): Refer
   return isKnown ? null : laidOver(stored, changes, Math.max(version, stored.record_version ?? 0))
 }
 
-/** The referral that this device made for the same traveller, once it learns which one is the server's. */
-function adopted(own: ReferralNotification, item: ReferralItem): ReferralNotification | null {
-  if (!item.notification_id) return null
-  if (serverIdOf(own))
-    return String(serverIdOf(own)) === String(item.notification_id) ? mergedReferral(own, item) : null
-  const status = isLater(item.notification_status, own.status) ? item.notification_status! : own.status
-  const { notification_id: id, notification_uuid: server_uuid } = item
-  return laidOver(own, { id, server_id: id, server_uuid, status }, nextVersion(own))
-}
-
+/** The referral that this device made for the same traveller. */
 async function ownReferralOf(
   transaction: WriteTransaction,
   item: ReferralItem,
@@ -240,12 +231,8 @@ async function openCaseOf(
   transaction: WriteTransaction,
   referral: ReferralNotification,
 ): Promise<SecondaryCase | null> {
-  for (const name of namesOfReferral(referral))
-    for (const key of await transaction.keysByIndex(STORES.SECONDARY_SCREENINGS, 'notification_id', name)) {
-      const found = await transaction.get(STORES.SECONDARY_SCREENINGS, key)
-      if (found && !found.deleted_at && !isFinished(found)) return found
-    }
-  return null
+  const held = await casesNow(transaction, referral)
+  return held.find((each) => !isFinished(each)) ?? null
 }
 
 /** The server closes the referral of a voided screening. Whoever examines the traveller has yet to finish. */
@@ -309,8 +296,7 @@ export async function writeToIdb(items: readonly ReferralItem[]): Promise<string
         const examined = held && isVoidedThere(item) ? await openCaseOf(transaction, held) : null
         if (examined && !held!.is_voided_primary) voided.push(examined)
         const told = examined ? stillOpen(item) : item
-        if (stored) keep(mergedReferral(stored, told))
-        else if (own) keep(adopted(own, told))
+        if (held) keep(mergedReferral(held, told))
         else {
           keep(mirrorRow({ ...item, notification_uuid }))
           if ((item.notification_status ?? 'OPEN') === 'OPEN') arrived.push(item)

@@ -30,10 +30,6 @@ export async function notSendable<S extends SyncedStore>(
   return { ok: false, ...(deferred ? { deferred } : {}) }
 }
 
-/** A record that the server refused as it is waits long before it is sent again. */
-export const isClientError = ({ status }: Pick<RequestResult, 'status'>): boolean =>
-  status >= 400 && status < 500
-
 /** Marks the outcome on the record; gives the server's number where it has the record now. */
 export async function settle<S extends SyncedStore>(
   store: S,
@@ -46,6 +42,6 @@ export async function settle<S extends SyncedStore>(
     return id
   }
   const why = (outcome.kind === 'unheard' && outcome.failure) || outcome.why
-  await markFailed(store, sent, why, { is4xx: isLasting(outcome, isClientError) })
+  await markFailed(store, sent, why, { is4xx: isLasting(outcome) })
   return null
 }

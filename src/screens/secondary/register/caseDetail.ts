@@ -3,7 +3,6 @@ import { STORES, type StoreRecord } from '@/db/schema'
 import { useOnline } from '@/frames/useOnline'
 import { storeCaseCopy, type StoredCase } from '@/records/caseCopy'
 import { CASE_LIST_NAMES, CASE_LISTS, type CaseListName } from '@/records/caseFields'
-import { knownReferrals } from '@/records/casesOfReferral'
 import { toCaseRow, type CaseRegisterRow } from './caseRow'
 import { fetchScreeningRecord, type LinkedReferral, type LinkedScreening } from './serverCases'
 
@@ -38,10 +37,11 @@ async function readLists(caseUuid: string): Promise<CaseLists> {
 const byRank = (diseases: CaseLists['suspected_diseases']) =>
   [...diseases].sort((a, b) => (a.rank_order ?? 1) - (b.rank_order ?? 1))
 
-async function readReferral(name: string | null): Promise<LinkedReferral | null> {
-  if (!name) return null
-  const uuid = (await dbGet(STORES.NOTIFICATIONS, name)) ? name : (await knownReferrals()).get(name)?.uuid
-  return uuid ? dbGet(STORES.NOTIFICATIONS, uuid) : null
+async function readReferral({ primary_screening_id }: CaseRegisterRow): Promise<LinkedReferral | null> {
+  const found =
+    primary_screening_id &&
+    (await dbGetByIndex(STORES.NOTIFICATIONS, 'primary_screening_id', primary_screening_id))
+  return (found && found[0]) || null
 }
 
 /** The case with its lists as this device holds it. */
@@ -77,7 +77,7 @@ async function askServer(row: CaseRegisterRow, update: Update): Promise<void> {
 export async function loadDetail(row: CaseRegisterRow, update: Update): Promise<void> {
   const [held, notification, primary_screening] = await Promise.all([
     readCase(row.client_uuid),
-    readReferral(row.notification_id).catch(() => null),
+    readReferral(row).catch(() => null),
     row.primary_screening_id
       ? dbGet(STORES.PRIMARY_SCREENINGS, row.primary_screening_id).catch(() => null)
       : null,

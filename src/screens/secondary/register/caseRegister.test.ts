@@ -8,7 +8,7 @@ import { storeScreening } from '@server/domain/screenings'
 import { newUuid } from '@/core/ids'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbDelete, dbGet, dbGetAll, dbGetByIndex, dbPut } from '@/db/operations'
-import type { CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
+import type { CaseSymptom, SecondaryCase } from '@/db/recordTypes'
 import { openRegister } from '@/frames/register/openRegister'
 import { isDamaged } from '@/frames/register/uploadState'
 import type { StoredCase } from '@/records/caseCopy'
@@ -160,22 +160,17 @@ describe('the list', () => {
 
 describe('looking', () => {
   it('brings the cases of others, whole once they are opened, and sends nothing back', async () => {
-    const { client_uuid, there } = onServer()
-    const referral = { client_uuid: newUuid(), id: there().referral_id, status: 'OPEN' }
-    await dbPut('notifications', referral as ReferralNotification)
+    const { client_uuid } = onServer()
     const list = register()
     await list.reload()
     expect(list.names()).toEqual(['Amina Okoro'])
     await flushAll()
-    expect(await stored(client_uuid)).toMatchObject({
-      is_partial: true,
-      notification_id: referral.client_uuid,
-    })
+    expect(await stored(client_uuid)).toMatchObject({ is_partial: true })
 
     const open = await opened(client_uuid)
     expect(open).toMatchObject({ phone_number: '+1005550101', symptoms: [{ symptom_code: 'fever' }] })
     const copy = await stored(client_uuid)
-    expect(copy).toMatchObject({ phone_number: '+1005550101', notification_id: referral.client_uuid })
+    expect(copy).toMatchObject({ phone_number: '+1005550101' })
     expect(copy.is_partial).toBe(false)
     expect(isUpToDate(copy)).toBe(true)
     expect(await dbGetByIndex('secondary_symptoms', 'secondary_screening_id', client_uuid)).toHaveLength(1)

@@ -8,7 +8,7 @@ import { asServerCopy, serverIdOf } from '@/db/serverCopy'
 import { isUpToDate } from '@/sync/recordState'
 import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
 import { isFinished } from '@/records/caseOutcome'
-import { casesOfReferral } from '@/records/casesOfReferral'
+import { casesOfReferral, isName } from '@/records/casesOfReferral'
 import { storeScreeningItems } from '@/records/screeningCopy'
 
 /** Where the form finds a referral, its screening and its case: on this device, else on the server. */
@@ -89,7 +89,9 @@ async function askForCase(referral: ReferralNotification, uuid: string, user_id:
   for (const name of names) {
     const path = `/secondary-screenings/by-notification/${encodeURIComponent(String(name))}`
     const { data, isMissing } = await ask<ServerCaseCopy>(path, { user_id }, CASE_TIMEOUT_MS)
-    if (!isMissing) return data
+    const traveller = data?.primary_screening_id
+    // The number may be another traveller's by now.
+    if (!isMissing) return isName(traveller) && traveller !== referral.primary_screening_id ? null : data
   }
   return null
 }
