@@ -1,6 +1,6 @@
 import { createServer, type Server } from 'node:http'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { addressOf, refusal, requestJson } from './http'
+import { addressOf, listedIn, refusal, requestJson } from './http'
 
 let server: Server
 let base: string
@@ -17,6 +17,13 @@ beforeAll(async () => {
       '/refused': [200, '{"success":false,"message":"Closed"}'],
       '/portal': [200, '<html>Welcome to Airport Wi-Fi</html>'],
       '/list': [200, '[1]'],
+      '/alerts': [200, '{"success":true,"data":{"items":[null,{"id":1,"tags":[{"id":2},null]}],"pages":3}}'],
+      '/provinces': [200, '{"success":true,"data":[{"id":1},null]}'],
+      '/nothing': [200, '{"success":true,"data":{"items":[]}}'],
+      '/no-list': [200, '{"success":true,"data":{"items":null}}'],
+      '/no-data': [200, '{"success":true,"data":null}'],
+      '/in-trouble': [503, '{"data":{"items":[]}}'],
+      '/refused-list': [200, '{"success":false,"data":[]}'],
     }
     const [status, body] = answers[request.url ?? ''] ?? [500, '']
     response.writeHead(status).end(body)
@@ -38,6 +45,19 @@ it.each([
   ['/broken', 'Unreadable answer (HTTP 500)'],
 ])('judges the answer of %s', async (path, reason) => {
   expect(refusal(await requestJson(base + path))).toBe(reason)
+})
+
+it.each<[string, object | null]>([
+  ['/alerts', { items: [{ id: 1, tags: [{ id: 2 }] }], pages: 3 }],
+  ['/provinces', { items: [{ id: 1 }] }],
+  ['/nothing', { items: [] }],
+  ['/no-list', null],
+  ['/no-data', null],
+  ['/in-trouble', null],
+  ['/refused-list', null],
+  ['/portal', null],
+])('reads what %s lists: sound rows count, and without a list nobody knows', async (path, listed) => {
+  expect(listedIn(await requestJson(base + path))).toEqual(listed)
 })
 
 it('counts a body that never ends as a time-out', async () => {

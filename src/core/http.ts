@@ -54,9 +54,18 @@ export function addressOf(path: string, query: RequestOptions['query'] = {}): st
   return `${address}${address.includes('?') ? '&' : '?'}${pairs.join('&')}`
 }
 
+/** A `null` among the rows of a list, at whatever depth, must not cost the rows around it. */
+function withoutHoles(value: unknown): unknown {
+  if (value === null || typeof value !== 'object') return value
+  if (Array.isArray(value)) return value.filter((row) => row !== null).map(withoutHoles)
+  const members = value as Record<string, unknown>
+  for (const name in members) members[name] = withoutHoles(members[name])
+  return members
+}
+
 function asEnvelope(text: string): ApiResponse | null {
   try {
-    const value: unknown = JSON.parse(text)
+    const value: unknown = withoutHoles(JSON.parse(text))
     return value !== null && typeof value === 'object' && !Array.isArray(value)
       ? (value as ApiResponse)
       : null
@@ -139,4 +148,27 @@ export function refusal(result: RequestResult): string | null {
   if (!result.body) return `Unreadable answer (HTTP ${result.status})`
   if (result.body.success === false) return result.body.message || `Refused (HTTP ${result.status})`
   return null
+}
+
+/** What the server lists, or a page of it. */
+export interface Listed<Row> {
+  items: Row[]
+  /** How many there are, on all pages. */
+  total?: number | null
+  page?: number
+  pages?: number
+}
+
+/**
+ * What an answer lists, and what it says beside that; null where it lists nothing at all: a refusal, a server in
+ * trouble, a network's log-in page, or an answer that lacks its list. Then nobody knows, and "none" would be a lie.
+ */
+export function listedIn<Row, More = unknown>(
+  answer: Pick<RequestResult, 'ok' | 'body'> | null,
+  name = 'items',
+): (Listed<Row> & More) | null {
+  const data = answer?.ok && answer.body?.success !== false ? answer.body?.data : null
+  if (Array.isArray(data)) return { items: data } as Listed<Row> & More
+  const items = (data as Record<string, unknown> | null | undefined)?.[name]
+  return Array.isArray(items) ? ({ ...(data as object), items } as Listed<Row> & More) : null
 }

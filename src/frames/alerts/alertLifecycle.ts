@@ -110,7 +110,8 @@ export interface AlertLifecycle extends AlertActions {
   readonly outcome: CaseOutcome | null
   readonly breachReports: readonly BreachReport[]
   readonly permissions: Partial<Record<AlertPermission, boolean>>
-  readonly commsInbox: readonly CommsNotice[]
+  /** Null until the server has listed them. */
+  readonly commsInbox: readonly CommsNotice[] | null
   /** Writes that wait for the server: of all alerts, and of this one. */
   readonly outboxPending: number
   readonly queuedForThisAlert: number
@@ -120,5 +121,6 @@ export interface AlertLifecycle extends AlertActions {
 
   loadCaseFile: (options?: { silent?: boolean }) => Promise<CaseFile | null>
   loadAdvisor: () => Promise<Advisor | null>
-  loadCommsInbox: () => Promise<readonly CommsNotice[]>
+  /** False when the server did not list them. */
+  loadCommsInbox: () => Promise<boolean>
 }

@@ -1,6 +1,7 @@
 import { computed, reactive, ref, shallowRef } from 'vue'
 import { isNationalAdmin } from '@/access/roles'
 import { readSignedInUser } from '@/access/session'
+import { listedIn } from '@/core/http'
 import { getDeviceId } from '@/db/device'
 import { t } from '@/i18n/displayLanguage'
 import type { Advisor, CaseFile, CommsNotice } from '@/records/caseFile'
@@ -39,7 +40,7 @@ export function openAlert(id: number): AlertLifecycle {
   const cachedAt = ref<string | null>(null)
   const caseFile = shallowRef<CaseFile | null>(null)
   const advisor = shallowRef<Advisor | null>(null)
-  const commsInbox = shallowRef<CommsNotice[]>([])
+  const commsInbox = shallowRef<CommsNotice[] | null>(null)
 
   const section = <Name extends keyof CaseFile>(name: Name) =>
     computed(() => (caseFile.value?.[name] ?? []) as NonNullable<CaseFile[Name]>)
@@ -120,16 +121,15 @@ export function openAlert(id: number): AlertLifecycle {
     return advisor.value
   }
 
-  async function loadCommsInbox(): Promise<CommsNotice[]> {
-    if (!id) return []
+  async function loadCommsInbox(): Promise<boolean> {
+    if (!id) return false
     if (!online.value) {
       void tavrinToast(t('Notifications need network.'), 'warning')
-      return []
+      return false
     }
-    const answer = await read('comms-inbox')
-    const data = answer.body?.data as { notifications?: CommsNotice[] } | null | undefined
-    commsInbox.value = (answer.ok && data?.notifications) || []
-    return commsInbox.value
+    const listed = listedIn<CommsNotice>(await read('comms-inbox'), 'notifications')
+    if (listed) commsInbox.value = listed.items
+    return listed !== null
   }
 
   const write = (write: AlertWrite, effects: LocalEffects): Promise<AlertWriteResult> =>

@@ -1,5 +1,6 @@
 import { DAY_MS } from '@/core/durations'
 import { readText, removeKey, writeText } from '@/core/storage'
+import type { ReferralStatus } from '@/db/recordTypes'
 import { parseServerTime, serverClock } from '@/sync/serverTime'
 import { fetchQueuePage, type ReferralItem } from './serverReferrals'
 
@@ -25,20 +26,27 @@ export interface Pull {
  * Asks for the pages from the first one on, until one does not come. With a cursor there is a second page only
  * after a burst of changes: without it the overlap would hide what lies behind the first one for good.
  */
-export async function pullPages(isOnline: () => boolean, cursor: string | null = null): Promise<Pull> {
+export async function pullPages(
+  isOnline: () => boolean,
+  cursor: string | null = null,
+  status?: ReferralStatus,
+): Promise<Pull> {
   const began = Math.floor(Math.min(Date.now(), serverClock()) / 1000) * 1000
   const pull: Pull = { items: [], answered: 0, pages: 1, total: 0, serverTime: null, began }
   while (pull.answered < Math.min(pull.pages, MOST_PAGES) && isOnline()) {
-    const answer = await fetchQueuePage(pull.answered + 1, cursor)
+    const answer = await fetchQueuePage(pull.answered + 1, cursor, status)
     if (!answer) break
     pull.answered += 1
     pull.pages = answer.pages ?? 1
     pull.total = answer.total ?? 0
     pull.serverTime = answer.server_time ?? pull.serverTime
-    pull.items.push(...(answer.items ?? []))
+    pull.items.push(...answer.items)
   }
   return pull
 }
+
+/** Whether the last page came too. */
+export const isComplete = ({ answered, pages }: Pull): boolean => answered >= pages
 
 /** Whether everything came that the server has to list. */
 export const isWhole = ({ answered, pages, total, items }: Pull): boolean =>

@@ -8,8 +8,8 @@ import { purgeForeignCountryRecords, purgeGhostDuplicates, purgeStaleAgainstServ
 import { followFinishedCases } from './finishedCases'
 import { inQueueOrder, toQueueRow, type QueueRow } from './queueRow'
 import { takeOverQueueChanges } from './queueChanges'
-import { advanceQueueCursor, forgetQueueCursor, isWhole, pullPages, type Pull } from './queuePull'
-import { fetchQueuePage, writeToIdb, type ReferralItem } from './serverReferrals'
+import { advanceQueueCursor, forgetQueueCursor, isComplete, isWhole, pullPages, type Pull } from './queuePull'
+import { fetchQueuePage, SERVER_PAGE_SIZE, writeToIdb, type ReferralItem } from './serverReferrals'
 import {
   countReferrals,
   LOCAL_PAGE_SIZE,
@@ -21,7 +21,7 @@ import {
 } from './storedReferrals'
 
 /** Most rows that the list ever holds. */
-export const QUEUE_LIST_CAP = 1000
+const QUEUE_LIST_CAP = 1000
 const PULL_DELAY_MS = 500
 
 /**
@@ -40,8 +40,12 @@ export function createReferralQueue(isOnline: () => boolean) {
     moreLocal: true,
     moreOnServer: true,
     serverTotal: 0,
-    /** The server was asked for the queue and did not answer: an empty list says nothing. */
+    /** How many of them were on the pages that came. */
+    serverListed: 0,
+    /** The server did not answer when it was last asked: an empty list says nothing. */
     unheard: false,
+    /** Everybody who waits on the server is known here, whatever else is not loaded yet. */
+    knowsWaiting: false,
   })
   /** Off the list while their cancellation is asked for. */
   const cancelling = new Set<string>()
@@ -96,7 +100,8 @@ export function createReferralQueue(isOnline: () => boolean) {
 
   function noteLocalPage(offset: number, rows: readonly QueueRow[]): void {
     localOffset = offset + LOCAL_PAGE_SIZE
-    state.moreLocal = rows.length === LOCAL_PAGE_SIZE
+    // They come in the list's order: what is beyond its end would be cut off again.
+    state.moreLocal = rows.length === LOCAL_PAGE_SIZE && localOffset < QUEUE_LIST_CAP
   }
 
   async function showFirstPage(): Promise<void> {
@@ -118,13 +123,25 @@ export function createReferralQueue(isOnline: () => boolean) {
     await mergePulledItems(await writeToIdb(items))
   }
 
-  /** Everything that the server lists, as far as it answers; "Load More" goes on from there. */
+  /** Behind all the newer referrals somebody may still wait. */
+  async function findWaiting(): Promise<void> {
+    const open = await pullPages(isOnline, null, 'OPEN')
+    const inProgress = await pullPages(isOnline, null, 'IN_PROGRESS')
+    await takeOver([...open.items, ...inProgress.items])
+    state.knowsWaiting = isComplete(open) && isComplete(inProgress)
+  }
+
+  /** Takes over what the server lists, as far as it answers; "Load More" goes on from there. */
   async function pullEverything(): Promise<Pull> {
     const pull = await pullPages(isOnline)
     nextServerPage = pull.answered + 1
     state.moreOnServer = nextServerPage <= pull.pages
     state.unheard = isOnline() && !pull.answered
+    state.knowsWaiting = isComplete(pull)
     if (pull.answered) state.serverTotal = pull.total
+    state.serverListed = pull.answered * SERVER_PAGE_SIZE
+    await takeOver(pull.items)
+    if (pull.answered && !isComplete(pull)) await findWaiting()
     return pull
   }
 
@@ -162,7 +179,6 @@ export function createReferralQueue(isOnline: () => boolean) {
     if (!asks) return
     try {
       const pull = await pullEverything()
-      await takeOver(pull.items)
       if (!pull.items.length) forgetQueueCursor()
       advanceQueueCursor(pull)
       if (isWhole(pull)) await purgeStaleAgainstServer(pull)
@@ -189,11 +205,7 @@ export function createReferralQueue(isOnline: () => boolean) {
       forgetQueueCursor()
       const page = await mergeFirstPage()
       if (page.length) noteLocalPage(0, page)
-      if (isOnline()) {
-        const pull = await pullEverything()
-        await takeOver(pull.items)
-        advanceQueueCursor(pull)
-      }
+      if (isOnline()) advanceQueueCursor(await pullEverything())
       void refreshIdbStats()
       void loadDamaged()
       syncSoon('NotificationsCenter:manualRefresh')
@@ -203,9 +215,12 @@ export function createReferralQueue(isOnline: () => boolean) {
     if (state.pulling || !isOnline()) return
     state.pulling = true
     try {
-      const { isAnswered, keys } = await takeOverQueueChanges(isOnline)
-      if (isAnswered) state.unheard = false
-      await mergePulledItems(keys)
+      if (nextServerPage === 1) advanceQueueCursor(await pullEverything())
+      else {
+        const { isAnswered, keys } = await takeOverQueueChanges(isOnline)
+        state.unheard = !isAnswered
+        await mergePulledItems(keys)
+      }
       await finished.reconcileStaleNotifications()
       await refreshIdbStats()
       await loadDamaged()
@@ -235,9 +250,11 @@ export function createReferralQueue(isOnline: () => boolean) {
       const answer = state.moreOnServer && isOnline() ? await fetchQueuePage(nextServerPage) : null
       if (!answer) return
       state.serverTotal = answer.total ?? 0
+      state.serverListed = nextServerPage * SERVER_PAGE_SIZE
       state.moreOnServer = (answer.page ?? nextServerPage) < (answer.pages ?? 1)
+      if (!state.moreOnServer) state.knowsWaiting = true
       nextServerPage += 1
-      await takeOver(answer.items ?? [])
+      await takeOver(answer.items)
       await refreshIdbStats()
     } catch (error) {
       console.warn('[NQ] loadMore', messageOf(error))

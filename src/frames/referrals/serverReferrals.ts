@@ -1,7 +1,7 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { messageOf } from '@/core/errors'
-import { requestJson } from '@/core/http'
+import { listedIn, requestJson, type Listed } from '@/core/http'
 import { toRecordTime } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
 import { inTransaction, plainCopy, type WriteTransaction } from '@/db/operations'
@@ -60,33 +60,30 @@ export interface ReferralItem {
   assigned_user_id?: number | null
 }
 
-export interface QueuePage {
-  items?: ReferralItem[] | null
-  total?: number
-  page?: number
-  pages?: number
-  server_time?: string | null
-}
+export type QueuePage = Listed<ReferralItem> & { server_time?: string | null }
 
 /** One page of the officer's queue, or of what changed in it since a time. Null when no answer came. */
-export async function fetchQueuePage(page = 1, cursor?: string | null): Promise<QueuePage | null> {
+export async function fetchQueuePage(
+  page = 1,
+  cursor?: string | null,
+  status: ReferralStatus | 'ALL' = 'ALL',
+): Promise<QueuePage | null> {
   const { id: user_id } = readSignedInUser()
   if (!user_id) return null
   const since = cursor ? parseServerTime(cursor) : null
-  const answer = await requestJson<QueuePage>('/referral-queue', {
+  const answer = await requestJson('/referral-queue', {
     query: {
       user_id,
-      status: 'ALL',
+      status,
       page,
       per_page: SERVER_PAGE_SIZE,
       updated_after: since && new Date(since.getTime() - OVERLAP_MS).toISOString(),
     },
     timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
   })
-  if (!answer.ok || answer.body?.success !== true || !answer.body.data) return null
-  const { data } = answer.body
-  if (data.server_time) noteServerTime(data.server_time)
-  return data
+  const listed: QueuePage | null = listedIn(answer)
+  if (listed?.server_time) noteServerTime(listed.server_time)
+  return listed
 }
 
 const createdTime = (value: unknown): string => {

@@ -1,5 +1,6 @@
 import { shallowRef } from 'vue'
-import type { PageRequest, ServerPage, Tally } from './storedRegister'
+import type { Listed } from '@/core/http'
+import type { PageRequest, Tally } from './storedRegister'
 
 /** How many records stand behind each figure; null where nobody knows. */
 export type Figures<Figure extends string> = Record<Figure, number | null>
@@ -14,7 +15,7 @@ interface FigureSource<Figure extends string, Filters> {
   source: {
     noFilters: Filters
     figures: Readonly<Record<Figure, Partial<Filters>>>
-    fetchPage: (filters: Filters, request: PageRequest) => Promise<ServerPage<unknown> | null>
+    fetchPage: (filters: Filters, request: PageRequest) => Promise<Listed<unknown> | null>
   }
   tally: () => Promise<Tallies<Figure>>
 }

@@ -1,8 +1,9 @@
 import { shallowReactive } from 'vue'
 import { messageOf } from '@/core/errors'
+import type { Listed } from '@/core/http'
 import { useOnline } from '@/frames/useOnline'
 import { serverNow } from '@/sync/serverTime'
-import type { Found, PageRequest, ServerPage, Tally } from './storedRegister'
+import type { Found, PageRequest, Tally } from './storedRegister'
 
 /** Most rows that a register's list ever holds. */
 export const REGISTER_LIST_CAP = 300
@@ -19,7 +20,7 @@ export interface ListSource<Row, Item, Filters> {
   source: {
     /** Begins the register's lines in the console. */
     logName: string
-    fetchPage: (filters: Filters, request: PageRequest) => Promise<ServerPage<Item> | null>
+    fetchPage: (filters: Filters, request: PageRequest) => Promise<Listed<Item> | null>
     storeItems: (items: readonly Item[]) => Promise<unknown>
   }
   find: (filters: Filters, limit: number, isWanted: () => boolean) => Promise<Found<Row> | null>
@@ -101,11 +102,11 @@ export function createRegisterList<Row extends { client_uuid: string }, Item, Fi
 
   const fetchPage = async (page: number) => (online.value ? source.fetchPage(filters, { page }) : null)
 
-  async function takeOver({ items, total, page, pages }: ServerPage<Item>): Promise<void> {
+  async function takeOver({ items, total, page, pages }: Listed<Item>): Promise<void> {
     state.serverTotal = total ?? 0
     state.morePages = (page ?? 1) < (pages ?? 1)
     nextServerPage += 1
-    await source.storeItems(items ?? [])
+    await source.storeItems(items)
   }
 
   /** The first page again. Of several at once, the one started last decides what the list shows. */

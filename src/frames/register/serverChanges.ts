@@ -1,8 +1,8 @@
 import { messageOf } from '@/core/errors'
+import type { Listed } from '@/core/http'
 import { readText, writeText } from '@/core/storage'
 import { useOnline } from '@/frames/useOnline'
 import { serverNow } from '@/sync/serverTime'
-import type { ServerPage } from './storedRegister'
 
 /** After a long absence the newest changes are enough; older records come up to date when they are listed. */
 const MOST_PULLED_PAGES = 50
@@ -12,7 +12,7 @@ interface ChangeSource<Item> {
   /** Local-storage key: up to when the server's changes have been taken over. */
   cursorKey: string
   /** A page of what changed since then, whatever the filters say; null when no usable answer came. */
-  fetchChanges: (page: number, since: string | null) => Promise<ServerPage<Item> | null>
+  fetchChanges: (page: number, since: string | null) => Promise<Listed<Item> | null>
   take: (items: readonly Item[]) => Promise<unknown>
   /** Everything that had changed is taken over. */
   onTaken?: () => Promise<void>
@@ -37,7 +37,7 @@ export function createChangePull<Item>(source: ChangeSource<Item>) {
     for (let more = true; more; pull.page += 1) {
       const answer = await source.fetchChanges(pull.page, pull.since)
       if (!answer) return false
-      const items = answer.items ?? []
+      const { items } = answer
       if (items.length) await source.take(items)
       pull.taken += items.length
       // Without a mark everything counts as changed; the newest page is enough to begin with.

@@ -1,6 +1,7 @@
 import { placeOf, placesOfUser } from '@/access/recordPlaces'
 import { isInUserScope } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
+import type { Listed } from '@/core/http'
 import { createLeading } from '@/core/leading'
 import { eachInSlices } from '@/core/slices'
 import { oncePerRevision } from '@/db/changes'
@@ -31,14 +32,6 @@ export interface Tally {
 function countIn(tally: Tally, { isThere }: { isThere: boolean }): void {
   tally.all += 1
   if (!isThere) tally.unheard += 1
-}
-
-export interface ServerPage<Item> {
-  items?: Item[] | null
-  /** Records on the server that match. */
-  total?: number
-  page?: number
-  pages?: number
 }
 
 export interface PageRequest {
@@ -77,7 +70,7 @@ export interface RegisterSource<
    */
   readFirst: (poe: string | null, limit: number, accept: (record: Kept) => boolean) => Promise<Kept[]>
   /** Null without a usable answer. */
-  fetchPage: (filters: Filters, request: PageRequest) => Promise<ServerPage<Item> | null>
+  fetchPage: (filters: Filters, request: PageRequest) => Promise<Listed<Item> | null>
   /** The list shows what is stored, so this comes first. */
   storeItems: (items: readonly Item[]) => Promise<unknown>
 }

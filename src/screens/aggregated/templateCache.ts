@@ -1,7 +1,7 @@
 import { countryOf } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { requestJson } from '@/core/http'
+import { listedIn, requestJson } from '@/core/http'
 import { readText, writeText } from '@/core/storage'
 import { isFlagSet } from '@/core/text'
 import type { AggregatedTemplate, CachedTemplate, TemplateColumn } from '@/db/aggregatedRecords'
@@ -41,13 +41,14 @@ const cachedTemplate = (template: AggregatedTemplate): CachedTemplate => ({
  */
 export async function syncPublishedTemplates(): Promise<number | 'refused' | 'failed'> {
   const country = templateCountry()
-  const result = await requestJson<AggregatedTemplate[]>('/aggregated-templates/published', {
+  const result = await requestJson('/aggregated-templates/published', {
     query: { user_id: readSignedInUser().id, country_code: country },
     timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
   })
   if (result.failure) return 'failed'
-  if (!result.ok || result.body?.success !== true) return 'refused'
-  const templates = (result.body.data ?? []).map(cachedTemplate)
+  const listed = listedIn<AggregatedTemplate>(result)
+  if (!listed) return 'refused'
+  const templates = listed.items.map(cachedTemplate)
   try {
     await dbReplaceAll(STORES.AGGREGATED_TEMPLATES_CACHE, 'country_code', country, templates)
   } catch {

@@ -2,7 +2,7 @@ import { reactive, watch } from 'vue'
 import { isForSignedInUser, readSignedInUser, type SessionRecord } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { HOUR_MS } from '@/core/durations'
-import { requestJson } from '@/core/http'
+import { listedIn, requestJson } from '@/core/http'
 import { readJson, writeJson } from '@/core/storage'
 import { pollWhileShown } from '@/frames/pollWhileShown'
 import { useOnline } from '@/frames/useOnline'
@@ -32,17 +32,22 @@ function readCached<T>({ key }: { key: string }): T | null {
 const writeCached = ({ key, ttl }: { key: string; ttl: number }, d: unknown) =>
   writeJson(key, { ts: Date.now(), ttl, d, user_id: readSignedInUser().id })
 
-/** The answer's data for the signed-in user, or null whatever went wrong. */
-async function ask<T>(path: string): Promise<T | null> {
+/** The answer for the signed-in user, or null when it is for nobody any more. */
+async function ask<T>(path: string) {
   const { id } = readSignedInUser()
   if (!id) return null
-  const { ok, body } = await requestJson<T>(path, {
+  const answer = await requestJson<T>(path, {
     query: { user_id: id },
     timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
   })
   // Somebody else may have signed in meanwhile.
-  const isWanted = ok && body?.success === true && readSignedInUser().id === id
-  return isWanted ? (body.data ?? null) : null
+  return readSignedInUser().id === id ? answer : null
+}
+
+/** Null whatever went wrong. */
+async function read<T>(path: string): Promise<T | null> {
+  const answer = await ask<T>(path)
+  return answer?.ok && answer.body?.success === true ? (answer.body.data ?? null) : null
 }
 
 /** What the home screen shows, kept fresh while it is in front. */
@@ -65,31 +70,31 @@ export function useHomeData() {
   })
 
   async function loadSummary(): Promise<void> {
-    const summary = await ask<HomeSummary>('/home/summary')
+    const summary = await read<HomeSummary>('/home/summary')
     if (!summary) return
     home.summary = summary
     writeCached(SUMMARY, summary)
   }
 
   async function loadLive(): Promise<void> {
-    const live = await ask<LiveCounters>('/home/live')
+    const live = await read<LiveCounters>('/home/live')
     if (live && home.isOnline) home.live = live
   }
 
   async function loadTrend(): Promise<void> {
-    const trend = await ask<{ series?: Array<{ total?: number }> }>('/dashboard/trend?days=7')
-    if (!trend?.series) return
-    home.series = trend.series
-    writeCached(TREND, trend.series)
+    const trend = listedIn<{ total?: number }>(await ask('/dashboard/trend?days=7'), 'series')
+    if (!trend) return
+    home.series = trend.items
+    writeCached(TREND, trend.items)
   }
 
   async function loadEvents(): Promise<void> {
     if (!home.isOnline) return
     home.isLoadingEvents = true
     home.hasEventsFailed = false
-    const activity = await ask<{ events?: ActivityEvent[] }>('/home/activity?limit=15')
+    const activity = listedIn<ActivityEvent>(await ask('/home/activity?limit=15'), 'events')
     if (activity) {
-      home.events = activity.events ?? home.events
+      home.events = activity.items
       home.eventsLoadedAt = Date.now()
     }
     home.hasEventsFailed = !activity

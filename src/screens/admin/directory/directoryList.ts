@@ -1,6 +1,6 @@
 import { reactive, readonly, ref } from 'vue'
 import { readSignedInUser } from '@/access/session'
-import { refusal, requestJson } from '@/core/http'
+import { listedIn, refusal, requestJson } from '@/core/http'
 
 const DIRECTORY_PAGE_SIZE = 30
 const SEARCH_AFTER_MS = 280
@@ -33,7 +33,7 @@ export function createDirectoryList(toast: (text: string) => void) {
     entries: [] as DirectoryEntry[],
     isLoading: false,
     hasMore: false,
-    /** Nothing is listed because nothing could be asked. */
+    /** The server did not list what it was asked for first; what is shown is from before. */
     hasFailed: false,
   })
   const role = ref('')
@@ -48,44 +48,44 @@ export function createDirectoryList(toast: (text: string) => void) {
   async function loadDirectoryPage(reset: boolean): Promise<void> {
     if (reset) {
       clearTimeout(timer)
+      const before = listed
       listed = { search: typed.trim(), role_key: role.value }
       page = received = 0
-      Object.assign(state, { entries: [], hasMore: false, hasFailed: false })
+      state.hasMore = false
+      // The same question again may fail: its old answer is better than none.
+      if (listed.search !== before.search || listed.role_key !== before.role_key) state.entries = []
     }
     current.abort()
     const request = (current = new AbortController())
     state.isLoading = true
-    const answer = await requestJson<{ items?: DirectoryEntry[]; total?: number } | DirectoryEntry[]>(
-      '/users',
-      {
-        query: {
-          per_page: DIRECTORY_PAGE_SIZE,
-          page: page + 1,
-          user_id: readSignedInUser().id,
-          role_key: listed.role_key,
-          search: listed.search,
-        },
-        signal: request.signal,
+    const answer = await requestJson('/users', {
+      query: {
+        per_page: DIRECTORY_PAGE_SIZE,
+        page: page + 1,
+        user_id: readSignedInUser().id,
+        role_key: listed.role_key,
+        search: listed.search,
       },
-    )
+      signal: request.signal,
+    })
     if (request.signal.aborted) return
     state.isLoading = false
 
-    const failure = answer.status && !answer.ok ? `HTTP ${answer.status}` : refusal(answer)
-    if (failure) {
-      state.hasFailed = !state.entries.length
-      toast(`Could not load directory: ${failure}`)
+    const found = listedIn<DirectoryEntry>(answer)
+    if (!found) {
+      state.hasFailed ||= page === 0
+      const why = answer.status && !answer.ok ? `HTTP ${answer.status}` : refusal(answer)
+      toast(`Could not load directory: ${why ?? 'unknown'}`)
       return
     }
-    const data = answer.body?.data
-    const rows = Array.isArray(data) ? data : (data?.items ?? [])
+    const rows = found.items
+    if (page === 0) Object.assign(state, { entries: [], hasFailed: false })
     page += 1
     received += rows.length
     // Somebody new moves the others down, so that the last of one page comes again on the next.
     const known = new Set(state.entries.map(({ id }) => id))
     state.entries.push(...rows.filter(({ id }) => !known.has(id)))
-    const total = Array.isArray(data) ? 0 : Number(data?.total)
-    state.hasMore = rows.length > 0 && received < total
+    state.hasMore = rows.length > 0 && received < Number(found.total)
   }
 
   function search(text: string): void {

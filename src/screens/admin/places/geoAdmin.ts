@@ -2,7 +2,8 @@ import { shallowReactive } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { serverBase } from '@/core/deployment'
 import { messageOf } from '@/core/errors'
-import { refusal, requestJson, type ApiResponse, type RequestOptions } from '@/core/http'
+import { listedIn, refusal, requestJson, type ApiResponse, type RequestOptions } from '@/core/http'
+import { t } from '@/i18n/displayLanguage'
 import type { PoeRecord } from '@/services/poe/bundle'
 import { refetchPoeBundle } from '@/services/poe/poeBundle'
 import { bundleCountry } from '@/services/poe/poeGeography'
@@ -39,8 +40,14 @@ async function geoApiRequest<Data>(
   return answer.body
 }
 
-const ofCountry = (table: string) =>
-  `/geo/${table}?country=${encodeURIComponent(bundleCountry(globalThis.POE_MAIN))}`
+/** A table of the country. Without its list an answer is none. */
+async function readTable<Row>(table: string): Promise<Row[]> {
+  const country = encodeURIComponent(bundleCountry(globalThis.POE_MAIN))
+  const body = await geoApiRequest('GET', `/geo/${table}?country=${country}`)
+  const listed = listedIn<Row>({ ok: true, body })
+  if (!listed) throw new Error(t('The server did not answer.'))
+  return listed.items
+}
 
 /**
  * Changes to the country's geography. They go straight to the server: without a network they fail and change
@@ -59,16 +66,16 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
     if (!serverBase()) return
     try {
       const [provinces, districts, hospitals, poes] = await Promise.all([
-        geoApiRequest<GeoProvince[]>('GET', ofCountry('provinces')),
-        geoApiRequest<GeoDistrict[]>('GET', ofCountry('districts')),
-        geoApiRequest<object[]>('GET', ofCountry('hospitals')),
-        geoApiRequest<ServerPoeRow[]>('GET', ofCountry('poes')),
+        readTable<GeoProvince>('provinces'),
+        readTable<GeoDistrict>('districts'),
+        readTable<object>('hospitals'),
+        readTable<ServerPoeRow>('poes'),
       ])
       Object.assign(tables, {
-        provinces: provinces?.data ?? [],
-        districts: districts?.data ?? [],
-        hospitals: hospitals?.data ?? [],
-        switchedOff: (poes?.data ?? []).filter(({ is_active }) => is_active === false || is_active === 0),
+        provinces,
+        districts,
+        hospitals,
+        switchedOff: poes.filter(({ is_active }) => is_active === false || is_active === 0),
       })
     } catch (error) {
       console.warn('[POEs] loadDirectories', messageOf(error))
@@ -76,11 +83,13 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
   }
 
   const ensureDirectories = async () => {
-    if (!tables.provinces.length || !tables.districts.length) await loadDirectories()
+    const isMissing = () => !tables.provinces.length || !tables.districts.length
+    if (isMissing()) await loadDirectories()
+    if (isMissing()) toast(t('Regions and districts could not be loaded. Try again.'), 'warning')
   }
 
   async function findServerPoe(poe: PoeRecord): Promise<ServerPoeRow | undefined> {
-    const rows = (await geoApiRequest<ServerPoeRow[]>('GET', ofCountry('poes')))?.data ?? []
+    const rows = await readTable<ServerPoeRow>('poes')
     return (
       rows.find(({ external_id }) => String(external_id) === String(poe.id)) ??
       rows.find(({ poe_code, poe_name }) => poe_code === poe.poe_code && poe_name === poe.poe_name)

@@ -66,7 +66,11 @@ const records = (count: number) => `${count.toLocaleString('en')} ${count === 1 
 /** How far the accounts have come, in a line. */
 export function syncSentence(
   { total, pending, queued, syncedPercent }: AccountCounts,
-  { isLoading, progress }: { isLoading: boolean; progress: { done: number; of: number } | null },
+  {
+    isLoading,
+    isAnswered,
+    progress,
+  }: { isLoading: boolean; isAnswered: boolean; progress: { done: number; of: number } | null },
 ): string {
   if (isLoading && !total) return 'Loading users…'
   if (progress) return `Uploading… ${progress.done}/${progress.of}`
@@ -75,7 +79,6 @@ export function syncSentence(
   if (queued) return `${records(queued)} rejected — tap ⚠ Repair All`
   if (pending) return `${records(pending)} pending upload`
   if (total === 1) return `1 user uploaded · ${syncedPercent}% synced`
-  return total
-    ? `All ${total.toLocaleString('en')} users uploaded · ${syncedPercent}% synced`
-    : 'No users in this scope'
+  if (total) return `All ${total.toLocaleString('en')} users uploaded · ${syncedPercent}% synced`
+  return isAnswered ? 'No users in this scope' : 'Users not loaded'
 }

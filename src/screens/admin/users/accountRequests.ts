@@ -1,6 +1,6 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { requestJson, type ApiResponse, type RequestOptions } from '@/core/http'
+import { listedIn, requestJson, type ApiResponse, type RequestOptions } from '@/core/http'
 import type { ServerAccount } from './storedAccounts'
 
 const timeoutMs = APP_CONFIG.SYNC_TIMEOUT_MS
@@ -51,12 +51,10 @@ export async function fetchAccounts(
   filter: { poe_code?: string | null; role_key?: string | null } = {},
 ): Promise<ServerAccount[] | null> {
   const { id, poe_code } = readSignedInUser()
-  const result = await requestJson<{ items?: ServerAccount[] } | ServerAccount[]>('/users', {
+  const answer = await requestJson('/users', {
     query: { user_id: id, poe_code: poe_code && (filter.poe_code || poe_code), role_key: filter.role_key },
     headers: { 'Content-Type': 'application/json' },
     timeoutMs,
   })
-  if (!result.ok || !result.body) return null
-  const { data } = result.body
-  return Array.isArray(data) ? data : (data?.items ?? [])
+  return listedIn<ServerAccount>(answer)?.items ?? null
 }

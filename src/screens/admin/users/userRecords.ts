@@ -60,6 +60,8 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
   const state = shallowReactive({
     rows: [] as readonly LocalUserRecord[],
     isLoading: false,
+    /** The server has listed its accounts when it was last asked. Without that, none are not known to be none. */
+    isAnswered: false,
     isSaving: false,
     /** Of the upload of all that waits. */
     progress: null as { done: number; of: number } | null,
@@ -83,6 +85,7 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
     for (let tries = 0; isOnline() && tries < MOST_TRIES; tries += 1) {
       const before = storeRevision(STORE)
       const accounts = await fetchAccounts(narrowed).catch(() => null)
+      state.isAnswered = accounts !== null
       if (!accounts) return
       // Asked for before a change from here arrived, the answer may tell of an older state.
       if (storeRevision(STORE) === before) return cacheServerUsers(accounts).catch(() => {})

@@ -1,4 +1,5 @@
 import { computed, reactive, ref, shallowRef } from 'vue'
+import { listedIn } from '@/core/http'
 import { isFlagSet, plural } from '@/core/text'
 import type { AggregatedTemplate, TemplateColumn } from '@/db/aggregatedRecords'
 import { t, tWith } from '@/i18n/displayLanguage'
@@ -33,6 +34,8 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
   const template = ref<AggregatedTemplate | null>(null)
   const columns = ref<TemplateColumn[]>([])
   const isListLoading = ref(false)
+  /** Nobody knows which templates there are now; those that were listed before stay. */
+  const hasFailed = ref(false)
   const isTemplateLoading = ref(false)
   /** What is under way for the shown template: its buttons wait. */
   const isChanging = ref(false)
@@ -74,10 +77,15 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
     if (isListLoading.value) return
     isListLoading.value = true
     const path = `/aggregated-templates?country_code=${encodeURIComponent(templateCountry())}`
-    const answer = await userApiRequest<AggregatedTemplate[]>(path)
+    const answer = await userApiRequest(path)
     isListLoading.value = false
-    if (!succeeded(answer, t('Failed to load templates'))) return
-    templates.value = answer?.body?.data ?? []
+    const listed = listedIn<AggregatedTemplate>(answer)
+    hasFailed.value = !listed
+    if (!listed) {
+      const otherwise = t('Failed to load templates')
+      return tell(userApiFailure(answer, otherwise) ?? otherwise, 'danger')
+    }
+    templates.value = listed.items
     const first = templates.value.find(({ is_active }) => isFlagSet(is_active)) ?? templates.value[0]
     if (first && selectedId.value === null) await loadTemplate(first.id)
   }
@@ -241,6 +249,7 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
     template,
     columns,
     isListLoading,
+    hasFailed,
     isTemplateLoading,
     isChanging,
     isLocked,

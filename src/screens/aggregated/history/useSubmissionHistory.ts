@@ -1,7 +1,7 @@
 import { ref, shallowRef, watch } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { requestJson } from '@/core/http'
+import { listedIn, requestJson, type Listed } from '@/core/http'
 import { dbGetByIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { pollWhileShown } from '@/frames/pollWhileShown'
@@ -30,21 +30,15 @@ export function historyDateRange(
   return { date_from: utcDay(from), date_to }
 }
 
-interface HistoryPage {
-  items?: ReportItem[] | null
-  page?: number
-  pages?: number
-}
-
 /** Null when the server gave no usable answer. */
-async function fetchPage(range: HistoryRange, page: number): Promise<HistoryPage | null> {
+async function fetchPage(range: HistoryRange, page: number): Promise<Listed<ReportItem> | null> {
   const { id } = readSignedInUser()
   if (!id) return null
-  const { ok, body } = await requestJson<HistoryPage>('/aggregated', {
+  const answer = await requestJson('/aggregated', {
     query: { per_page: PER_PAGE, page, ...historyDateRange(range), user_id: id },
     timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
   })
-  return ok && body?.success === true ? (body.data ?? null) : null
+  return listedIn(answer)
 }
 
 /** What this device holds of the officer's post, the latest period first. */
@@ -113,7 +107,7 @@ export function useSubmissionHistory() {
     hasMore.value = answer !== null && (answer.page ?? 1) < (answer.pages ?? 1)
     // What was shown stays, whoever it came from.
     if (!answer) return
-    const served = answer.items ?? []
+    const served = answer.items
     items.value = withOwn(wanted === 1 ? served : [...items.value, ...without(items.value, served)], own)
     isAnswered.value = true
     page = wanted

@@ -1,3 +1,4 @@
+import { listedIn } from '@/core/http'
 import type { AggregatedTemplate } from '@/db/aggregatedRecords'
 import { t } from '@/i18n/displayLanguage'
 import { userApiFailure, userApiRequest, type UserApiAnswer } from '@/services/userApi'
@@ -22,9 +23,8 @@ const stopped = (): Finish => ({
 /** The template that a request has made though its answer never came: in all like the draft, and still empty. */
 async function findCreated({ template_code, template_name, description }: TemplateDraft) {
   const country = encodeURIComponent(templateCountry())
-  const answer = await userApiRequest<AggregatedTemplate[]>(`${PATH}?country_code=${country}`)
-  if (!isAccepted(answer)) return undefined
-  return answer!.body!.data?.find(
+  const answer = await userApiRequest(`${PATH}?country_code=${country}`)
+  return listedIn<AggregatedTemplate>(answer)?.items.find(
     (template) =>
       template.template_code === template_code.trim() &&
       template.template_name === template_name.trim() &&

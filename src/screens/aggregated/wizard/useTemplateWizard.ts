@@ -1,9 +1,10 @@
 import { computed, reactive, ref, toRefs, watch } from 'vue'
+import { listedIn } from '@/core/http'
 import { isFlagSet } from '@/core/text'
 import type { AggregatedTemplate, TemplateColumn } from '@/db/aggregatedRecords'
 import { t, tCount, tWith } from '@/i18n/displayLanguage'
 import { isNumeric } from '@/records/reportTemplates'
-import { userApiFailure, userApiRequest } from '@/services/userApi'
+import { userApiRequest } from '@/services/userApi'
 import type { NewColumn } from '../newColumn'
 import { templateCountry } from '../templateCache'
 import { createTemplate } from './createTemplate'
@@ -85,13 +86,13 @@ export function useTemplateWizard({ tell, explain, leaveFor }: Callers) {
       return
     }
     const country = encodeURIComponent(templateCountry())
-    const answer = await userApiRequest<AggregatedTemplate[]>(
+    const answer = await userApiRequest(
       `/aggregated-templates?country_code=${country}&status=PUBLISHED&include_columns=true`,
     )
     // Another starting point was chosen meanwhile.
     if (mine !== latestChoice) return
     isPreparing.value = false
-    const found = userApiFailure(answer, 'failed') ? null : sourceOf(preset, answer?.body?.data ?? [])
+    const found = sourceOf(preset, listedIn<AggregatedTemplate>(answer)?.items ?? [])
     if (found) entries.columns = found.map(toWizardColumn)
     else warn('The columns could not be loaded. Tap again to retry, or choose another start.')
   }

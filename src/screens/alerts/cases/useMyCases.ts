@@ -1,5 +1,6 @@
 import { computed, readonly, ref, shallowRef, watch } from 'vue'
 import { readSignedInUser } from '@/access/session'
+import { listedIn } from '@/core/http'
 import type { AlertView } from '@/db/alertTypes'
 import type { AlertLifecycle } from '@/frames/alerts/alertLifecycle'
 import { openAlert } from '@/frames/alerts/openAlert'
@@ -12,15 +13,9 @@ import { confirmDialog } from '@/ui/dialogs'
 import type { ToastColour } from '@/ui/toast'
 import { useWhileShown } from '@/ui/useWhileShown'
 import { CLOSED_ALREADY } from '../alertWords'
-import type { Extent } from '../extent'
+import type { Extent } from '@/frames/extent'
 
 const MOST_SHOWN = 100
-
-type AlertAnswer =
-  AlertView[] | { items?: AlertView[]; alerts?: AlertView[]; pages?: number } | null | undefined
-
-const listOf = (data: AlertAnswer): AlertView[] =>
-  Array.isArray(data) ? data : (data?.items ?? data?.alerts ?? [])
 
 /** What a change made here has already done to an alert. */
 const STATE_FIELDS = [
@@ -69,14 +64,14 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
     if (!online.value) return void (isAnswered.value = false)
     const asked = ++lastAsked
     isLoading.value = true
-    const { ok, body } = await alertApiRequest('GET', `/alerts?per_page=${MOST_SHOWN}`, { uid })
+    const answer = await alertApiRequest('GET', `/alerts?per_page=${MOST_SHOWN}`, { uid })
     if (asked !== lastAsked) return
     isLoading.value = false
-    isAnswered.value = ok && body?.success === true
-    if (!isAnswered.value) return
-    const data = body!.data as AlertAnswer
-    fromServer.value = listOf(data)
-    hasOlder.value = !Array.isArray(data) && (data?.pages ?? 1) > 1
+    const listed = listedIn<AlertView>(answer) ?? listedIn<AlertView>(answer, 'alerts')
+    isAnswered.value = listed !== null
+    if (!listed) return
+    fromServer.value = listed.items
+    hasOlder.value = (listed.pages ?? 1) > 1
   }
 
   /** Asked for by the officer: from now on the list knows best. */

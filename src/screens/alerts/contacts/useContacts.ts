@@ -1,6 +1,6 @@
 import { ref, shallowRef } from 'vue'
 import { readSignedInUser } from '@/access/session'
-import { requestJson } from '@/core/http'
+import { listedIn, requestJson } from '@/core/http'
 import { isFlagSet } from '@/core/text'
 import type { PoeContact } from '@/db/poeContactRecord'
 import { userApiFailure, userApiRequest } from '@/services/userApi'
@@ -29,6 +29,8 @@ export interface Outcome {
   /** The form's field that has to be seen to. */
   field?: keyof ContactForm
 }
+
+const NOT_LOADED = 'Failed to load contacts'
 
 /** Tells a person among the contacts; new ones carry no name of their own. */
 const IDENTITY = ['poe_code', 'level', 'full_name', 'phone', 'email'] as const
@@ -64,14 +66,13 @@ export function useContacts() {
   async function loadContacts(): Promise<Outcome | null> {
     const load = ++latestLoad
     isLoading.value = true
-    const answer = await userApiRequest<ListedContact[]>('/poe-contacts')
+    const answer = await userApiRequest('/poe-contacts')
     if (load !== latestLoad) return null
     isLoading.value = false
-    const failure = userApiFailure(answer, 'Failed to load contacts')
-    loadFailure.value = failure ?? ''
-    if (failure) return { done: false, message: failure }
-    const listed = answer?.body?.data
-    contacts.value = Array.isArray(listed) ? listed : []
+    const listed = listedIn<ListedContact>(answer)
+    loadFailure.value = listed ? '' : (userApiFailure(answer, NOT_LOADED) ?? NOT_LOADED)
+    if (!listed) return { done: false, message: loadFailure.value }
+    contacts.value = listed.items
     figures.value = figuresOf(contacts.value, answer?.body?.meta ?? {})
     return null
   }
@@ -167,13 +168,12 @@ export function useSystemUsers() {
     if (!district && !poe) return
     const load = latest
     isLoading.value = true
-    const answer = await requestJson<{ users?: SystemUser[] }>('/poe-contacts/system-users', {
+    const answer = await requestJson('/poe-contacts/system-users', {
       query: { user_id: readSignedInUser().id, district_code: district, poe_code: poe },
     })
     if (load !== latest) return
     isLoading.value = false
-    const users = answer.ok ? answer.body?.data?.users : []
-    candidates.value = Array.isArray(users) ? users : []
+    candidates.value = listedIn<SystemUser>(answer, 'users')?.items ?? []
   }
 
   return { candidates, isLoading, loadSystemUsers, forget }

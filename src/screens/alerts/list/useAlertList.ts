@@ -1,25 +1,18 @@
 import { computed, readonly, ref, shallowReadonly, shallowRef, watch } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { requestJson } from '@/core/http'
+import { listedIn, requestJson } from '@/core/http'
 import type { AlertView } from '@/db/alertTypes'
 import { pollWhileShown } from '@/frames/pollWhileShown'
 import { useOnline } from '@/frames/useOnline'
 import { useWhileShown } from '@/ui/useWhileShown'
 import { durationText } from '../alertWords'
-import type { Extent } from '../extent'
+import type { Extent } from '@/frames/extent'
 import { periodDays, type Period } from './alertList'
 import { readNewestAlerts, readStoredAlerts, storeAlerts } from './storedAlerts'
 
 const POLL_MS = 30_000
 const PAGE_SIZE = 60
-
-interface AlertPage {
-  items?: AlertView[]
-  page?: number
-  pages?: number
-  total?: number
-}
 
 /** What an alert says apart from its age, which the server counts anew each time. */
 const contentOf = (alert: AlertView) => JSON.stringify({ ...alert, hours_since_creation: null })
@@ -71,7 +64,7 @@ export function useAlertList(isAtTop: () => boolean) {
 
   async function fetchPage(number: number, signal: AbortSignal): Promise<void> {
     const asked = period.value
-    const result = await requestJson<AlertPage>('/alerts', {
+    const result = await requestJson('/alerts', {
       query: {
         per_page: PAGE_SIZE,
         page: number,
@@ -82,9 +75,10 @@ export function useAlertList(isAtTop: () => boolean) {
       signal,
     })
     if (signal.aborted) return
-    isReachable.value = result.ok && result.body !== null
-    if (!isReachable.value || result.body?.success !== true) return
-    const { items = [], page: at = 1, pages = 1, total: all } = result.body.data ?? {}
+    const listed = listedIn<AlertView>(result)
+    isReachable.value = listed !== null
+    if (!listed) return
+    const { items, page: at = 1, pages = 1, total: all } = listed
     answered.value = asked
     total.value = all ?? null
     page = number

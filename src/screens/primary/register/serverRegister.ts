@@ -1,27 +1,35 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { requestJson, type RequestOptions } from '@/core/http'
-import type { PageRequest, ServerPage } from '@/frames/register/storedRegister'
+import { listedIn, requestJson, type RequestOptions } from '@/core/http'
+import type { PageRequest } from '@/frames/register/storedRegister'
 import type { ScreeningItem } from '@/records/screeningCopy'
 import { filterQuery, pageQuery, requestDates, type RegisterFilters } from './filters'
 
 /* What the server's register of screenings answers. Anything but a clear success is no answer. */
 
-async function read<T>(path: string, query: RequestOptions['query'] = {}): Promise<T | null> {
+async function ask<T>(path: string, query: RequestOptions['query'] = {}) {
   const { id } = readSignedInUser()
   if (!id) return null
-  const { ok, body } = await requestJson<T>(`/primary-records${path}`, {
+  return requestJson<T>(`/primary-records${path}`, {
     query: { user_id: id, ...query },
     timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
   })
-  return ok && body?.success === true ? (body.data ?? null) : null
 }
 
-export const fetchServerPage = (filters: RegisterFilters, request: PageRequest) =>
-  read<ServerPage<ScreeningItem>>('', {
-    ...pageQuery(request),
-    ...(request.changedSince === undefined ? filterQuery(filters) : { updated_after: request.changedSince }),
-  })
+async function read<T>(path: string, query?: RequestOptions['query']): Promise<T | null> {
+  const answer = await ask<T>(path, query)
+  return answer?.ok && answer.body?.success === true ? (answer.body.data ?? null) : null
+}
+
+export const fetchServerPage = async (filters: RegisterFilters, request: PageRequest) =>
+  listedIn<ScreeningItem>(
+    await ask('', {
+      ...pageQuery(request),
+      ...(request.changedSince === undefined
+        ? filterQuery(filters)
+        : { updated_after: request.changedSince }),
+    }),
+  )
 
 export interface RegisterStatistics {
   windowed?: { symptomatic_rate?: number | null; referral_pickup_rate?: number | null } | null
@@ -40,10 +48,8 @@ export interface TrendDay {
   symptomatic?: number
 }
 
-export const fetchServerTrend = async (): Promise<TrendDay[] | null> => {
-  const answer = await read<{ series?: TrendDay[] }>('/trend', { days: 7 })
-  return answer && (answer.series ?? [])
-}
+export const fetchServerTrend = async (): Promise<TrendDay[] | null> =>
+  listedIn<TrendDay>(await ask('/trend', { days: 7 }), 'series')?.items ?? null
 
 /** What became of a screening: only the server knows. */
 export interface ReferralChain {

@@ -1,7 +1,7 @@
 import { countryOf } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
-import { requestJson } from '@/core/http'
+import { listedIn, requestJson } from '@/core/http'
 import { newUuid } from '@/core/ids'
 import { isOnline } from '@/core/online'
 import { inTransaction } from '@/db/operations'
@@ -165,9 +165,9 @@ export async function saveTracedContacts(
 /** The districts that the server knows now; null when it can't be asked. */
 export async function loadDistricts(): Promise<GeoTreeNode[] | null> {
   if (!isOnline()) return null
-  const answer = await requestJson<GeoTreeNode[]>('/geo/districts', { timeoutMs: DISTRICTS_TIMEOUT_MS })
-  const { data } = answer.body ?? {}
-  return answer.ok && Array.isArray(data) ? data.map(({ id, name }) => ({ id: Number(id), name })) : null
+  const answer = await requestJson('/geo/districts', { timeoutMs: DISTRICTS_TIMEOUT_MS })
+  const districts = listedIn<GeoTreeNode>(answer)?.items
+  return districts?.map(({ id, name }) => ({ id: Number(id), name })) ?? null
 }
 
 /** The case that the page address names, short enough for a line. */

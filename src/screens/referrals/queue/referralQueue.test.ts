@@ -187,7 +187,23 @@ describe('the queue and the server', () => {
     await queue.loadReferralQueue()
     expect(queue.state).toMatchObject({ rows: [], unheard: true })
     await queue.pullNow()
-    expect(queue.state).toMatchObject({ rows: [], unheard: false })
+    expect(queue.state).toMatchObject({ rows: [], unheard: false, knowsWaiting: true, moreOnServer: false })
+    server.controls!.disturb({ path: '/referral-queue', body: '<h1>Log in</h1>' })
+    await queue.pullNow()
+    expect(queue.state.unheard).toBe(true)
+  })
+
+  it('finds who still waits behind a thousand newer referrals, and loads on to the end', async () => {
+    referredElsewhere('Waits for weeks', '39')
+    const newer = { success: true, data: { items: [], total: 1001, pages: 6 } }
+    server.controls!.disturb({ path: '/referral-queue', body: newer, times: 5 })
+    const queue = openQueue()
+    await queue.loadReferralQueue()
+    expect(queue.names()).toEqual(['Waits for weeks'])
+    expect(queue.state).toMatchObject({ knowsWaiting: true, moreOnServer: true, moreLocal: false })
+    await queue.loadMore()
+    expect(server.controls!.requests('/referral-queue').at(-1)!.query).toMatchObject({ page: '6' })
+    expect(queue.state.moreOnServer).toBe(false)
   })
 
   it('shows who waits before hundreds of old emergencies', async () => {

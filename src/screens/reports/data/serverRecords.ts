@@ -2,7 +2,7 @@ import { areaOf } from '@/access/scope'
 import type { SessionRecord } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { DAY_MS } from '@/core/durations'
-import { requestJson, type RequestOptions } from '@/core/http'
+import { listedIn, requestJson, type RequestOptions } from '@/core/http'
 import { parseRecordTime, toRecordTime } from '@/core/recordTime'
 import { dbGet, dbPut } from '@/db/operations'
 import { STORES, type StoreName } from '@/db/schema'
@@ -90,17 +90,13 @@ export function createServerRecords<Item extends { client_uuid?: string }>(side:
   }
 
   async function ask(user: Partial<SessionRecord>, { query, page }: Pull): Promise<Page<Item> | null> {
-    const { ok, body } = await requestJson<Item[] | { items?: Item[]; total?: number; pages?: number }>(
-      path,
-      {
-        query: { user_id: user.id, page, per_page: PAGE_SIZE, ...query, ...order },
-        timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
-      },
-    )
-    const data = ok && body?.success !== false ? body?.data : null
-    const list = Array.isArray(data) ? { items: data } : data
-    if (!Array.isArray(list?.items)) return null
-    const { items, total = null, pages } = list
+    const answer = await requestJson(path, {
+      query: { user_id: user.id, page, per_page: PAGE_SIZE, ...query, ...order },
+      timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
+    })
+    const listed = listedIn<Item>(answer)
+    if (!listed) return null
+    const { items, total = null, pages } = listed
     return { items, total, isLast: pages === undefined ? items.length < PAGE_SIZE : page >= pages }
   }
 

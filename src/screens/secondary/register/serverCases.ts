@@ -1,32 +1,33 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { requestJson, type RequestOptions } from '@/core/http'
+import { listedIn, requestJson, type RequestOptions } from '@/core/http'
 import { REGISTER_PAGE_SIZE } from '@/frames/register/registerList'
-import type { PageRequest, ServerPage } from '@/frames/register/storedRegister'
+import type { PageRequest } from '@/frames/register/storedRegister'
 import type { CaseItem, ServerCaseCopy } from '@/records/caseCopy'
 import { filterQuery, type CaseFilters } from './caseFilters'
 
 /* What the server's register of cases answers. Anything but a clear success is no answer. */
 
-async function read<T>(path: string, query: RequestOptions['query'] = {}): Promise<T | null> {
+async function ask<T>(path: string, query: RequestOptions['query'] = {}) {
   const { id } = readSignedInUser()
   if (!id) return null
-  const { ok, body } = await requestJson<T>(`/screening-records${path}`, {
+  return requestJson<T>(`/screening-records${path}`, {
     query: { user_id: id, ...query },
     timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
   })
-  return ok && body?.success === true ? (body.data ?? null) : null
 }
 
-export const fetchScreeningRecords = (
+export const fetchScreeningRecords = async (
   filters: CaseFilters,
   { page, size = REGISTER_PAGE_SIZE, changedSince }: PageRequest,
 ) =>
-  read<ServerPage<CaseItem>>('', {
-    page,
-    per_page: size,
-    ...(changedSince === undefined ? filterQuery(filters) : { updated_after: changedSince }),
-  })
+  listedIn<CaseItem>(
+    await ask('', {
+      page,
+      per_page: size,
+      ...(changedSince === undefined ? filterQuery(filters) : { updated_after: changedSince }),
+    }),
+  )
 
 /** The screening and the referral of a case, as the server or the device has them. */
 export interface LinkedScreening {
@@ -52,5 +53,7 @@ export type CaseAnswer = ServerCaseCopy & {
   primary_screening?: LinkedScreening | null
 }
 
-export const fetchScreeningRecord = (id: number | string) =>
-  read<CaseAnswer>(`/${encodeURIComponent(String(id))}`)
+export async function fetchScreeningRecord(id: number | string): Promise<CaseAnswer | null> {
+  const answer = await ask<CaseAnswer>(`/${encodeURIComponent(String(id))}`)
+  return answer?.ok && answer.body?.success === true ? (answer.body.data ?? null) : null
+}

@@ -1,6 +1,6 @@
 import { computed, reactive, shallowRef } from 'vue'
 import { readSignedInUser } from '@/access/session'
-import { serverSaid } from '@/core/http'
+import { listedIn } from '@/core/http'
 import type { SelfScreeningSummary } from '@/db/selfScreeningRecord'
 import { askSelfScreenings } from '../requests'
 import { keepListed, readCachedSummaries } from '../summaries'
@@ -15,13 +15,6 @@ import {
   type SelfScreeningKpis,
 } from './listRules'
 
-interface ListAnswer {
-  rows?: SelfScreeningSummary[]
-  kpis?: Partial<SelfScreeningKpis>
-  page?: number
-  pages?: number
-}
-
 /** The self-screenings of the officer's scope: the server's pages, or what the device keeps of them. */
 export function createScreeningList() {
   const rows = shallowRef<readonly SelfScreeningSummary[]>([])
@@ -32,7 +25,7 @@ export function createScreeningList() {
     isLoadingMore: false,
     hasMore: false,
     page: 1,
-    /** Off after a failed request too. */
+    /** The server has listed what it was asked for last. */
     isReachable: true,
   })
   let owner: unknown
@@ -56,19 +49,18 @@ export function createScreeningList() {
   async function fetchPage(page: number, isMore: boolean): Promise<void> {
     const userId = readSignedInUser().id
     const asked = { ...filter }
-    const answer = await askSelfScreenings<ListAnswer>('', { query: listQuery(page, asked) })
+    const answer = await askSelfScreenings('', { query: listQuery(page, asked) })
     if (owner !== userId) return
-    const isAnswered = serverSaid(answer)
-    list.isReachable = isAnswered !== null
-    if (!isAnswered) return
-    const data = answer.body?.data ?? {}
-    const answered = Array.isArray(data.rows) ? data.rows : []
+    const listed = listedIn<SelfScreeningSummary, { kpis?: Partial<SelfScreeningKpis> }>(answer, 'rows')
+    list.isReachable = listed !== null
+    if (!listed) return
+    const { items: answered, kpis } = listed
     const before = isMore ? rows.value : []
     const known = new Set(before.map(({ public_ref }) => public_ref))
     rows.value = [...before, ...answered.filter(({ public_ref }) => !known.has(public_ref))]
-    held.value = { ...held.value, ...data.kpis }
+    held.value = { ...held.value, ...kpis }
     answeredFilter = asked
-    Object.assign(list, { page, hasMore: (data.page ?? 1) < (data.pages ?? 1) })
+    Object.assign(list, { page, hasMore: (listed.page ?? 1) < (listed.pages ?? 1) })
     await keepListed(answered)
   }
 

@@ -17,7 +17,7 @@ export function noneWithin(extent: Exclude<Extent, 'all'>, held: number): { titl
   return extent === 'newest'
     ? {
         title: tWith('None among the {count} newest', { count: held }),
-        text: t('Older alerts are still on the server.'),
+        text: t('Older ones are not loaded yet.'),
       }
     : {
         title: tWith('None among the {count} on this device', { count: held }),
