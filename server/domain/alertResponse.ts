@@ -1,4 +1,4 @@
-import type { AlertFollowup, FollowupStatus } from '@/db/alertTypes'
+import type { FollowupStatus } from '@/db/alertTypes'
 import type {
   AlertComment,
   AlertEvidence,
@@ -6,6 +6,7 @@ import type {
   CommsNotice,
   TimelineEvent,
 } from '@/records/caseFile'
+import { blocksClosure } from '@/records/followupState'
 import type { Account } from '../accounts'
 import type { Database } from '../store/database'
 import type { Change, Row } from '../store/table'
@@ -60,14 +61,9 @@ export const responseTables = (database: Database) => ({
   doneWrites: database.table<DoneWrite>('alert_writes'),
 })
 
-export const isOwed = ({ status }: Pick<AlertFollowup, 'status'> | ServerFollowup): boolean =>
-  status !== 'COMPLETED' && status !== 'NOT_APPLICABLE'
-
 /** The follow-ups that hold an alert open. */
 export const blockersOf = (database: Database, alertId: number): ServerFollowup[] =>
-  responseTables(database)
-    .followups.where('alert_id', alertId)
-    .filter((followup) => followup.blocks_closure && isOwed(followup))
+  responseTables(database).followups.where('alert_id', alertId).filter(blocksClosure)
 
 /** A line of the alert's history. */
 export function eventChange(

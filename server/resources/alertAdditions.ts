@@ -1,6 +1,7 @@
 import type { Context } from 'hono'
+import { isOwed } from '@/records/followupState'
 import { invalid, refused } from '../answers'
-import { FOLLOWUP_FIELDS, isOwed, responseTables, type ServerFollowup } from '../domain/alertResponse'
+import { FOLLOWUP_FIELDS, responseTables, type ServerFollowup } from '../domain/alertResponse'
 import { alertWriter, closedAlready, type Asked, type Done } from '../domain/alertWriter'
 import { emptyFields, flag, number, readFields, text } from '../domain/fields'
 import type { Resource } from '../resource'

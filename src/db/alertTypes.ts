@@ -37,6 +37,7 @@ export interface AlertView {
   current_owner_level?: string | null
   pheic_declared_at?: RecordTime | null
   closed_at?: RecordTime | null
+  reopen_count?: number | null
   close_category?: string | null
   close_note?: string | null
   close_reason_text?: string | null
@@ -78,6 +79,8 @@ export type FollowupStatus = 'PENDING' | 'IN_PROGRESS' | 'COMPLETED' | 'BLOCKED'
 export interface AlertFollowup {
   /** The server's; changes to the follow-up are addressed to it. */
   id?: number | string | null
+  /** As it was changed on this device; the server has not confirmed it yet. */
+  pending?: boolean
   client_uuid?: string
   alert_id?: number | string | null
   /** Of the alert that has no id yet. */

@@ -25,9 +25,11 @@ const OUTCOME_FIELDS = Object.keys(BLANK) as (keyof OutcomeForm)[]
 
 /** What somebody has recorded; a field that says nothing is left out. */
 export function recordedFields(recorded: CaseOutcome | null | undefined): Partial<OutcomeForm> {
-  const said = OUTCOME_FIELDS.map((field) => [field, recorded?.[field]] as const)
-    .filter(([, value]) => value != null && value !== '')
-    .map(([field, value]) => [field, field === 'ihr_notified' ? isFlagSet(value) : String(value)])
+  const said = OUTCOME_FIELDS.flatMap((field) => {
+    const value = recorded?.[field]
+    const text = String(value ?? '').trim()
+    return text ? [[field, field === 'ihr_notified' ? isFlagSet(value) : text]] : []
+  })
   return Object.fromEntries(said)
 }
 

@@ -1,21 +1,25 @@
 import { readSignedInUser } from '@/access/session'
 import { newUuid } from '@/core/ids'
-import type { AlertStatus, AlertView } from '@/db/alertTypes'
+import type { AlertView } from '@/db/alertTypes'
 import { t, tWith } from '@/i18n/displayLanguage'
 import type { CaseFile } from '@/records/caseFile'
 import { callNotifier } from '@/services/callNotifier'
-import { isOfFollowup, queue, type AlertWrite, type AlertWriteKind } from '@/sync/alerts/alertQueue'
+import { isOfFollowup, type AlertWrite, type AlertWriteKind } from '@/sync/alerts/alertQueue'
 import { tavrinToast } from '@/ui/toast'
 import type { AlertActions, AlertWriteResult, BlockerResolution } from './alertLifecycle'
-import type { LocalEffects } from './alertWrite'
+import type { WriteTexts } from './alertWrite'
 
 const LONGEST_SNIPPET = 80
 
 type Address = [method: AlertWrite['method'], path: string]
 
+interface Effects extends WriteTexts {
+  shows?: AlertWrite['shows']
+}
+
 interface ChangedAlert {
   id: number
-  write: (write: AlertWrite, effects: LocalEffects) => Promise<AlertWriteResult>
+  write: (write: AlertWrite, texts: WriteTexts) => Promise<AlertWriteResult>
   caseFileNow: () => CaseFile | null
 }
 
@@ -24,29 +28,38 @@ export const actingUser = () => Number(readSignedInUser().id) || 0
 const nameOfActingUser = () => readSignedInUser().full_name || readSignedInUser().username || null
 const now = () => new Date().toISOString()
 
+/** What shows later whether somebody else has decided meanwhile, and by what alerts are counted. */
+const SEEN_FIELDS = [
+  'status',
+  'risk_level',
+  'routed_to_level',
+  'current_owner_user_id',
+  'current_owner_level',
+  'pheic_declared_at',
+  'close_category',
+  'reopen_count',
+] as const satisfies readonly (keyof AlertView)[]
+
 /** What can be done to an alert: what is sent, seen at once, said, and told by a notice. */
 export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertActions {
   const alertNow = () => caseFileNow()?.alert ?? null
-  /** The server has taken these; the case file may not say so yet. */
-  const resolved = new Set<number | string>()
-  const noteResolved =
-    (followupId: number | string) =>
-    ({ queued }: AlertWriteResult) =>
-      void (queued || resolved.add(followupId))
-  const isResolving = (followupId: number | string) =>
-    queue.value.some(
-      (write) =>
-        isOfFollowup(write, followupId) &&
-        (write.kind === 'blocker.resolve' || (write.body as { status?: string }).status === 'COMPLETED'),
-    )
 
   async function act(
     kind: AlertWriteKind,
     [method, path]: Address,
     body: object,
-    effects: LocalEffects = {},
+    { shows, ...texts }: Effects = {},
     notify: (result: AlertWriteResult) => void = () => {},
   ): Promise<AlertWriteResult> {
+    const file = caseFileNow()
+    const followup = file?.followups?.find((each) => isOfFollowup({ path }, each.id))
+    const seen = {
+      alert: file?.alert
+        ? Object.fromEntries(SEEN_FIELDS.map((field) => [field, file.alert![field]]))
+        : undefined,
+      followup: followup && { status: followup.status },
+      outcome: file?.case_outcome ?? null,
+    }
     const made: AlertWrite = {
       method,
       path,
@@ -54,12 +67,11 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
       uid: actingUser(),
       kind,
       alert_id: id,
-      alert_uuid: alertNow()?.client_uuid,
-      followup_uuid: caseFileNow()?.followups?.find((followup) => isOfFollowup({ path }, followup.id))
-        ?.client_uuid,
-      outcome_seen: kind === 'outcome.record' ? (caseFileNow()?.case_outcome ?? null) : undefined,
+      alert_uuid: file?.alert?.client_uuid,
+      followup_uuid: followup?.client_uuid,
+      ...(shows && { shows, seen }),
     }
-    const result = await write(made, effects)
+    const result = await write(made, texts)
     // "Escalated" would be wrong of an alert that was found closed.
     if (result.ok && (!result.alreadyClosed || kind === 'close')) notify(result)
     return result
@@ -72,11 +84,6 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
   const onFollowup = (followupId: number | string, action = ''): string =>
     `/alert-followups/${encodeURIComponent(followupId)}${action}`
 
-  const setStatus = (status: AlertStatus, more: Partial<AlertView>): LocalEffects => ({
-    patch: { status, ...more },
-    statusBefore: alertNow()?.status,
-  })
-
   const actions: Omit<AlertActions, 'resolveAllBlockers'> = {
     acknowledge: () =>
       act(
@@ -84,8 +91,15 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
         onAlert('PATCH', 'acknowledge'),
         {},
         {
-          ...setStatus('ACKNOWLEDGED', { acknowledged_at: now(), acknowledged_by_user_id: actingUser() }),
-          event: { event_code: 'ACKNOWLEDGED', summary: 'Alert acknowledged' },
+          shows: {
+            alert: {
+              status: 'ACKNOWLEDGED',
+              acknowledged_at: now(),
+              acknowledged_by_user_id: actingUser(),
+              acknowledged_by_name: nameOfActingUser(),
+            },
+            event: { event_code: 'ACKNOWLEDGED', summary: 'Alert acknowledged' },
+          },
           done: t('Alert acknowledged.'),
         },
         () => callNotifier('notifyAcknowledged', alertNow(), actingUser()),
@@ -108,8 +122,16 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
           ...override,
         },
         {
-          ...setStatus('CLOSED', { close_category, close_note, closed_at: now() }),
-          event: { event_code: 'CLOSED', summary: `Alert closed (${close_category || 'note'})` },
+          shows: {
+            alert: {
+              status: 'CLOSED',
+              close_category,
+              close_note,
+              close_reason_text: close_note,
+              closed_at: now(),
+            },
+            event: { event_code: 'CLOSED', summary: `Alert closed (${close_category || 'note'})` },
+          },
           done: t('Alert closed.'),
           failed: t('Close failed.'),
         },
@@ -123,8 +145,14 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
         onAlert('POST', 'reopen'),
         { reason },
         {
-          patch: { status: 'ACKNOWLEDGED', closed_at: null },
-          event: { event_code: 'ALERT_REOPENED', summary: `Alert reopened — ${reason}`, severity: 'WARN' },
+          shows: {
+            alert: {
+              status: 'ACKNOWLEDGED',
+              closed_at: null,
+              reopen_count: (alertNow()?.reopen_count ?? 0) + 1,
+            },
+            event: { event_code: 'ALERT_REOPENED', summary: `Alert reopened — ${reason}`, severity: 'WARN' },
+          },
           done: t('Alert reopened.'),
         },
         () => callNotifier('notifyReopened', alertNow(), reason),
@@ -136,8 +164,10 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
         onAlert('POST', 'reassign'),
         { owner_user_id, level, reason },
         {
-          patch: { current_owner_user_id: owner_user_id, current_owner_level: level ?? null },
-          event: { event_code: 'REASSIGNED', summary: `Reassigned to user #${owner_user_id}` },
+          shows: {
+            alert: { current_owner_user_id: owner_user_id, current_owner_level: level ?? null },
+            event: { event_code: 'REASSIGNED', summary: `Reassigned to user #${owner_user_id}` },
+          },
           done: t('Owner reassigned.'),
         },
         () => callNotifier('notifyReassigned', alertNow(), owner_user_id),
@@ -149,8 +179,10 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
         onAlert('POST', 'escalate'),
         { to_level, reason, notify },
         {
-          patch: { routed_to_level: to_level },
-          event: { event_code: 'ESCALATED', summary: `Escalated → ${to_level}` },
+          shows: {
+            alert: { routed_to_level: to_level },
+            event: { event_code: 'ESCALATED', summary: `Escalated → ${to_level}` },
+          },
           done: tWith('Escalated to {level}.', { level: to_level }),
         },
         () => callNotifier('notifyEscalated', alertNow(), to_level),
@@ -162,8 +194,10 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
         onAlert('POST', 'pheic-declare'),
         { reason, notify: true },
         {
-          patch: { routed_to_level: 'NATIONAL', pheic_declared_at: now() },
-          event: { event_code: 'PHEIC_DECLARED', summary: 'PHEIC declared', severity: 'CRITICAL' },
+          shows: {
+            alert: { routed_to_level: 'NATIONAL', pheic_declared_at: now() },
+            event: { event_code: 'PHEIC_DECLARED', summary: 'PHEIC declared', severity: 'CRITICAL' },
+          },
           done: t('PHEIC pathway entered.'),
         },
         () => callNotifier('notifyPheic', alertNow(), reason),
@@ -187,30 +221,27 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
     },
 
     updateFollowup: (followupId, changes) =>
-      act(
-        'followup.update',
-        ['PATCH', onFollowup(followupId)],
-        changes,
-        {},
-        changes.status === 'COMPLETED' ? noteResolved(followupId) : undefined,
-      ),
+      act('followup.update', ['PATCH', onFollowup(followupId)], changes, {
+        shows: { followup: { status: changes.status } },
+      }),
 
     resolveBlocker: (followupId, { resolution, reason, evidence_ref = null }) =>
       act(
         'blocker.resolve',
         ['POST', onFollowup(followupId, '/resolve-blocker')],
         { resolution, reason, evidence_ref },
-        { done: t('Blocker resolved.') },
-        noteResolved(followupId),
+        { shows: { followup: { status: resolution } }, done: t('Blocker resolved.') },
       ),
 
     recordOutcome: (outcome) =>
       act('outcome.record', onAlert('POST', 'case-outcome'), outcome, {
-        outcome,
-        event: {
-          event_code: 'CASE_OUTCOME_RECORDED',
-          event_category: 'CLINICAL',
-          summary: `Case classified as ${outcome.case_classification || 'UNKNOWN'}`,
+        shows: {
+          outcome,
+          event: {
+            event_code: 'CASE_OUTCOME_RECORDED',
+            event_category: 'CLINICAL',
+            summary: `Case classified as ${outcome.case_classification || 'UNKNOWN'}`,
+          },
         },
         done: t('Outcome recorded.'),
       }),
@@ -248,8 +279,9 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
   async function resolveAllBlockers(
     resolution: BlockerResolution,
   ): Promise<{ ok: boolean; resolved: number }> {
-    const ids = (caseFileNow()?.blockers ?? []).flatMap(({ id }) =>
-      id == null || resolved.has(id) || isResolving(id) ? [] : id,
+    // Somebody on this device has just begun or finished the others.
+    const ids = (caseFileNow()?.blockers ?? []).flatMap(({ id, pending }) =>
+      id == null || pending ? [] : id,
     )
     if (!ids.length) return { ok: true, resolved: 0 }
     let done = 0

@@ -85,6 +85,19 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
+/** The device's small storage takes only what fits. */
+function limitStorage(fits: (key: string) => boolean): void {
+  const storage = localStorage
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => storage.getItem(key),
+    removeItem: (key: string) => storage.removeItem(key),
+    setItem(key: string, text: string) {
+      if (!fits(key)) throw new Error('QuotaExceededError')
+      storage.setItem(key, text)
+    },
+  })
+}
+
 const refusal = (status: number, message: string, code?: string) => ({
   status,
   body: { success: false, message, error: { code, blockers: [{ id: 31 }] } },
@@ -262,17 +275,27 @@ it('makes room for waiting writes among the cached case files', async () => {
   const { openAlert } = await startPage()
   for (let id = 1; id <= 26; id += 1) await openAlert(id).loadCaseFile()
   expect(localStorage.getItem('AWR_CACHE_1')).toBeNull()
-  const store = Storage.prototype.setItem
-  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
-    if (key === 'ALERT_OUTBOX_V1' && this.getItem('AWR_CACHE_2')) throw new Error('QuotaExceededError')
-    store.call(this, key, value)
-  })
+  limitStorage((key) => key !== 'ALERT_OUTBOX_V1' || !localStorage.getItem('AWR_CACHE_2'))
   setOnline(false)
   await openAlert(26).close()
   const later = await startPage()
   setOnline(true)
   await later.flushAlertOutbox()
   expect(sent.map(({ path }) => path)).toEqual(['/alerts/26/close'])
+})
+
+it('says so where a change can neither be sent nor kept', async () => {
+  const { openAlert } = await startPage()
+  const alert = openAlert(42)
+  await alert.loadCaseFile()
+  limitStorage(() => false)
+  answers = [{ status: 503 }]
+  expect(await alert.escalate({ to_level: 'PHEOC', reason: 'Cluster' })).toMatchObject({ ok: false })
+  setOnline(false)
+  expect(await alert.acknowledge()).toMatchObject({ ok: false })
+  expect(toasts).toEqual([expect.stringMatching(/^danger: .*storage/), toasts[0]])
+  expect(alert.caseFile?.alert).toMatchObject({ status: 'ACKNOWLEDGED', routed_to_level: 'DISTRICT' })
+  expect([alert.outboxPending, notices]).toEqual([0, []])
 })
 
 it('counts the resolved blockers', async () => {

@@ -1,5 +1,5 @@
 import type { ApiResponse } from '@/core/http'
-import type { AlertFollowup } from '@/db/alertTypes'
+import type { AlertFollowup, FollowupStatus } from '@/db/alertTypes'
 import type {
   Advisor,
   AlertComment,
@@ -71,7 +71,7 @@ export interface AlertActions {
   addFollowup: (followup: AlertFollowup) => Promise<AlertWriteResult>
   updateFollowup: (
     followupId: number | string,
-    changes: { status: string; reason?: string },
+    changes: { status: FollowupStatus; reason?: string },
   ) => Promise<AlertWriteResult>
   resolveBlocker: (followupId: number | string, resolution: BlockerResolution) => Promise<AlertWriteResult>
   resolveAllBlockers: (resolution: BlockerResolution) => Promise<{ ok: boolean; resolved: number }>

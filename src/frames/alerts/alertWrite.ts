@@ -1,22 +1,12 @@
-import type { AlertView } from '@/db/alertTypes'
 import { t } from '@/i18n/displayLanguage'
-import type { CaseOutcome, TimelineEvent } from '@/records/caseFile'
-import { enqueueAlertWrite, sendAlertWrite } from '@/sync/alerts/alertOutbox'
+import { enqueueAlertWrite, noRoom, sendAlertWrite } from '@/sync/alerts/alertOutbox'
 import type { AlertWrite } from '@/sync/alerts/alertQueue'
 import { blocksClosure, speaksOfClosed, type AlertAnswer } from '@/sync/alerts/alertRequest'
 import { ALERT_LOST } from '@/sync/alerts/beforeSending'
-import { addPendingTimelineEvent, patchCachedAlert, patchCachedOutcome } from '@/sync/alerts/caseFileCache'
 import { tavrinToast } from '@/ui/toast'
 import type { AlertWriteResult } from './alertLifecycle'
 
-export interface LocalEffects {
-  /** Shown on the alert at once, until the server's own view arrives. */
-  patch?: Partial<AlertView>
-  /** Recorded with this write, and shown at once too. */
-  outcome?: CaseOutcome
-  /** What a refused closure puts the status back to. */
-  statusBefore?: AlertView['status']
-  event?: Partial<TimelineEvent>
+export interface WriteTexts {
   /** Said when it is done. */
   done?: string
   /** Said when the server gives no reason for a refusal. */
@@ -26,25 +16,21 @@ export interface LocalEffects {
 /** What a write needs of the alert that it belongs to. */
 export interface WrittenAlert {
   isOnline: () => boolean
-  /** Shows what the device holds of the alert. */
-  showCached: () => void
   reload: () => Promise<unknown>
-  noteError: (answer: AlertAnswer, fallback: string) => string
+  noteError: (answer: Pick<AlertAnswer, 'status' | 'body'>, fallback: string) => string
 }
 
 /** The one way of every change to an alert: seen at once, then sent, or kept until it can be. */
 export async function performAlertWrite(
   alert: WrittenAlert,
   write: AlertWrite,
-  { patch, outcome, statusBefore, event, done, failed }: LocalEffects,
+  { done, failed }: WriteTexts,
 ): Promise<AlertWriteResult> {
-  if (patch) patchCachedAlert(write.alert_id, patch)
-  if (outcome) patchCachedOutcome(write.alert_id, outcome)
-  if (event) addPendingTimelineEvent(write.alert_id, { ...event, kind: write.kind })
-  if (patch || event) alert.showCached()
-
   if (!alert.isOnline()) {
-    enqueueAlertWrite(write)
+    if (!enqueueAlertWrite(write)) {
+      void tavrinToast(alert.noteError({ status: 0, body: null }, noRoom()), 'danger')
+      return { ok: false }
+    }
     void tavrinToast(t('Offline — queued. Will sync when network returns.'), 'warning')
     return { ok: true, queued: true }
   }
@@ -57,10 +43,6 @@ export async function performAlertWrite(
     return { ok: true, body }
   }
   if (blocksClosure(answer)) {
-    if (patch) {
-      patchCachedAlert(write.alert_id, { status: statusBefore ?? 'OPEN', closed_at: null })
-      alert.showCached()
-    }
     alert.noteError(answer, failed ?? t('Cannot close — blockers open.'))
     const blockers = (body?.error?.blockers ?? []) as AlertWriteResult['blockers']
     return { ok: false, blocked: true, blockers, body }
@@ -71,7 +53,7 @@ export async function performAlertWrite(
     return { ok: true, queued: true }
   }
 
-  if (patch || outcome) await alert.reload()
+  if (write.shows) await alert.reload()
   // A closed alert is what an acknowledgement or a closure was for; a reopening or an outcome has failed.
   if (speaksOfClosed(answer) && !['reopen', 'outcome.record'].includes(write.kind)) {
     void tavrinToast(t('Alert was already closed — your device is now in sync.'), 'success')

@@ -5,6 +5,7 @@ import { listedIn } from '@/core/http'
 import { getDeviceId } from '@/db/device'
 import { t } from '@/i18n/displayLanguage'
 import type { Advisor, CaseFile, CommsNotice } from '@/records/caseFile'
+import { momentNow, toldUpToNow, withUnsent } from '@/sync/alerts/alertChanges'
 import { useAlertOutbox } from '@/sync/alerts/alertOutbox'
 import type { AlertWrite } from '@/sync/alerts/alertQueue'
 import { alertApiRequest, type AlertAnswer } from '@/sync/alerts/alertRequest'
@@ -14,7 +15,7 @@ import { tavrinToast } from '@/ui/toast'
 import { useOnline } from '../useOnline'
 import { actingUser, alertActions } from './alertActions'
 import type { AlertLifecycle, AlertWriteResult, LoadFailure } from './alertLifecycle'
-import { performAlertWrite, type LocalEffects } from './alertWrite'
+import { performAlertWrite, type WriteTexts } from './alertWrite'
 
 const unavailableAdvisor = (status: number): Advisor => ({
   insufficient: true,
@@ -38,15 +39,16 @@ export function openAlert(id: number): AlertLifecycle {
   const lastError = shallowRef<LoadFailure | null>(null)
   const isStale = ref(false)
   const cachedAt = ref<string | null>(null)
-  const caseFile = shallowRef<CaseFile | null>(null)
+  const told = shallowRef<{ file: CaseFile; at: number } | null>(null)
+  const caseFile = computed(() => told.value && withUnsent(told.value.file, told.value.at))
   const advisor = shallowRef<Advisor | null>(null)
   const commsInbox = shallowRef<CommsNotice[] | null>(null)
 
   const section = <Name extends keyof CaseFile>(name: Name) =>
     computed(() => (caseFile.value?.[name] ?? []) as NonNullable<CaseFile[Name]>)
 
-  function apply(file: CaseFile): void {
-    caseFile.value = file
+  function apply(file: CaseFile, at = momentNow()): void {
+    told.value = { file, at }
     advisor.value = file.advisor ?? null
   }
 
@@ -58,7 +60,7 @@ export function openAlert(id: number): AlertLifecycle {
     return cached.cached_at
   }
 
-  function noteError({ status, body }: AlertAnswer, fallback: string): string {
+  function noteError({ status, body }: Pick<AlertAnswer, 'status' | 'body'>, fallback: string): string {
     const message = body?.message || fallback
     lastError.value = { message, status, detail: body?.error ?? null }
     return message
@@ -73,6 +75,7 @@ export function openAlert(id: number): AlertLifecycle {
 
   async function fetchCaseFile(): Promise<void> {
     const asked = ++lastAsked
+    const askedAt = momentNow()
     const reader = actingUser()
     const answer = await read('case-file')
     // An answer to an older question would bring back what has changed since.
@@ -89,8 +92,8 @@ export function openAlert(id: number): AlertLifecycle {
     shownAlert = holder
     noteNumbersOf(file)
     lastShown = asked
-    apply(file)
-    cacheCaseFile(id, file)
+    apply(file, askedAt)
+    cacheCaseFile(id, toldUpToNow(file, askedAt))
     isStale.value = false
     cachedAt.value = new Date().toISOString()
   }
@@ -132,17 +135,9 @@ export function openAlert(id: number): AlertLifecycle {
     return listed !== null
   }
 
-  const write = (write: AlertWrite, effects: LocalEffects): Promise<AlertWriteResult> =>
-    performAlertWrite(
-      {
-        isOnline: () => online.value,
-        showCached,
-        reload: () => loadCaseFile({ silent: true }),
-        noteError,
-      },
-      write,
-      effects,
-    )
+  const reload = () => loadCaseFile({ silent: true })
+  const write = (write: AlertWrite, texts: WriteTexts): Promise<AlertWriteResult> =>
+    performAlertWrite({ isOnline: () => online.value, reload, noteError }, write, texts)
 
   const blockers = section('blockers')
   const alertNow = () => caseFile.value?.alert ?? null

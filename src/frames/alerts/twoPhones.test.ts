@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { IDBFactory } from 'fake-indexeddb'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
+import type { AlertLifecycle } from './alertLifecycle'
 
 /* Two phones work on the same alerts of one server: lost answers, restarts, other officers, closed alerts. */
 
@@ -102,10 +103,10 @@ async function raise(client_uuid: string): Promise<number> {
   })
   return id
 }
-const addBlocker = async (id: number): Promise<number> =>
+const addBlocker = async (id: number, client_uuid = `f-${id}`): Promise<number> =>
   (
     await ask('POST', `/alerts/${id}/followups`, {
-      client_uuid: `f-${id}`,
+      client_uuid,
       action_label: 'Trace',
       blocks_closure: true,
     })
@@ -238,3 +239,171 @@ it('reaches its own alert on a server that was restored and has given the number
   await mine.reconnect()
   expect([mine.left(), await codesOf(id), await codesOf(again)]).toEqual([0, [], ['ACKNOWLEDGED']])
 })
+
+it('keeps what waits in sight after a reload, so that the next change starts from it', async () => {
+  const id = await raise('recorded offline')
+  const mine = await takePhone(SUPERVISOR)
+  const alert = mine.use(({ openAlert }) => openAlert(id))
+  await mine.use(() => alert.loadCaseFile())
+  mine.setOnline(false)
+  const result = { case_classification: 'CONFIRMED', lab_status: 'POSITIVE', lab_test_method: 'PCR' }
+  await mine.use(() => alert.recordOutcome(result))
+  await mine.restart()
+  const again = mine.use(({ openAlert }) => openAlert(id))
+  await mine.use(() => again.loadCaseFile())
+  expect(again.outcome).toEqual(result)
+  await mine.use(() => again.recordOutcome({ ...again.outcome, notes: 'In isolation' }))
+  await ask('POST', `/alerts/${id}/comments`, { body: 'Where is he?', client_uuid: 'c' })
+  await mine.reconnect()
+  expect([mine.left(), mine.refusals()]).toEqual([0, []])
+  expect((await caseFile(id)).case_outcome).toMatchObject({ ...result, notes: 'In isolation' })
+})
+
+it('adds a finding to the outcome that a colleague has recorded meanwhile, and undoes none of his', async () => {
+  const id = await raise('judged together')
+  await ask('POST', `/alerts/${id}/case-outcome`, { case_classification: 'SUSPECTED', lab_status: 'PENDING' })
+  const mine = await takePhone(SUPERVISOR)
+  const alert = mine.use(({ openAlert }) => openAlert(id))
+  await mine.use(() => alert.loadCaseFile())
+  mine.setOnline(false)
+  await mine.use(() => alert.recordOutcome({ ...alert.outcome, clinical_outcome: 'RECOVERED' }))
+  await ask('POST', `/alerts/${id}/case-outcome`, {
+    case_classification: 'CONFIRMED',
+    lab_status: 'POSITIVE',
+  })
+  await mine.reconnect()
+  expect(mine.refusals()).toEqual([])
+  expect((await caseFile(id)).case_outcome).toMatchObject({
+    case_classification: 'CONFIRMED',
+    lab_status: 'POSITIVE',
+    clinical_outcome: 'RECOVERED',
+  })
+})
+
+const close = (id: number, close_category = 'RESOLVED') =>
+  ask('PATCH', `/alerts/${id}/close`, { close_category })
+const reopen = (id: number) => ask('POST', `/alerts/${id}/reopen`, { reason: 'One more case' })
+const escalate = (id: number, to_level: string) => ask('POST', `/alerts/${id}/escalate`, { to_level })
+const reassign = (id: number, owner_user_id: number) =>
+  ask('POST', `/alerts/${id}/reassign`, { owner_user_id })
+
+it.each<
+  [
+    command: string,
+    before: ((id: number) => Promise<unknown>)[],
+    mine: (alert: AlertLifecycle) => Promise<unknown>,
+    meanwhile: ((id: number) => Promise<unknown>)[],
+    held: object,
+  ]
+>([
+  [
+    'a closing',
+    [],
+    (alert) => alert.close({ close_category: 'RESOLVED', close_note: 'Well again' }),
+    [close, reopen],
+    { status: 'ACKNOWLEDGED' },
+  ],
+  ['a reopening', [close], (alert) => alert.reopen('Too early'), [reopen, close], { status: 'CLOSED' }],
+  [
+    'an escalation',
+    [],
+    (alert) => alert.escalate({ to_level: 'PHEOC', reason: 'Cluster' }),
+    [(id) => escalate(id, 'NATIONAL')],
+    { routed_to_level: 'NATIONAL' },
+  ],
+  [
+    'a reassignment',
+    [(id) => reassign(id, 2)],
+    (alert) => alert.reassign({ owner_user_id: 3 }),
+    [(id) => reassign(id, 4)],
+    { current_owner_user_id: 4 },
+  ],
+])('%s that waited leaves a later decision standing', async (command, before, act, meanwhile, held) => {
+  const id = await raise(command)
+  for (const decide of before) await decide(id)
+  const mine = await takePhone(NATIONAL)
+  const alert = mine.use(({ openAlert }) => openAlert(id))
+  await mine.use(() => alert.loadCaseFile())
+  mine.setOnline(false)
+  await mine.use(() => act(alert))
+  for (const decide of meanwhile) await decide(id)
+  await mine.reconnect()
+  expect([mine.left(), mine.refusals()]).toEqual([0, [expect.stringContaining('meanwhile')]])
+  expect((await caseFile(id)).alert).toMatchObject(held)
+  await mine.use(() => alert.loadCaseFile())
+  expect(alert.caseFile?.alert).toMatchObject(held)
+})
+
+it('closes an alert again out of the queue that was closed and reopened there too', async () => {
+  const id = await raise('closed twice')
+  const mine = await takePhone(NATIONAL)
+  const alert = mine.use(({ openAlert }) => openAlert(id))
+  await mine.use(() => alert.loadCaseFile())
+  mine.setOnline(false)
+  await mine.use(() => alert.close({ close_category: 'RESOLVED' }))
+  await mine.use(() => alert.reopen('Fever again'))
+  await mine.use(() => alert.close({ close_category: 'DECEASED' }))
+  // A colleague's start is no decision.
+  await ask('PATCH', `/alerts/${id}/acknowledge`)
+  await mine.reconnect()
+  expect([mine.left(), mine.refusals()]).toEqual([0, []])
+  expect((await caseFile(id)).alert).toMatchObject({ status: 'CLOSED', close_category: 'DECEASED' })
+})
+
+it('carries a follow-up on without a network, and leaves it out of what is marked in bulk', async () => {
+  const id = await raise('followed up')
+  const [begun, other] = [await addBlocker(id, 'f-begun'), await addBlocker(id, 'f-other')]
+  const mine = await takePhone(SUPERVISOR)
+  const alert = mine.use(({ openAlert }) => openAlert(id))
+  await mine.use(() => alert.loadCaseFile())
+  mine.setOnline(false)
+  await mine.use(() => alert.updateFollowup(begun, { status: 'IN_PROGRESS' }))
+  const needless = { resolution: 'NOT_APPLICABLE' as const, reason: 'Nobody sat near him' }
+  await mine.use(() => alert.resolveAllBlockers(needless))
+  expect(alert.followups.map(({ status }) => status)).toEqual(['IN_PROGRESS', 'NOT_APPLICABLE'])
+  await mine.use(() => alert.updateFollowup(begun, { status: 'COMPLETED' }))
+  await mine.reconnect()
+  expect([mine.left(), mine.refusals()]).toEqual([0, []])
+  const { followups } = await caseFile(id)
+  expect(followups).toMatchObject([
+    { id: begun, status: 'COMPLETED' },
+    { id: other, status: 'NOT_APPLICABLE' },
+  ])
+})
+
+it('does not begin a follow-up again that a colleague has found needless', async () => {
+  const id = await raise('needless')
+  const followup = await addBlocker(id)
+  const mine = await takePhone(SUPERVISOR)
+  const alert = mine.use(({ openAlert }) => openAlert(id))
+  await mine.use(() => alert.loadCaseFile())
+  mine.setOnline(false)
+  await mine.use(() => alert.updateFollowup(followup, { status: 'IN_PROGRESS' }))
+  await ask('POST', `/alert-followups/${followup}/resolve-blocker`, {
+    resolution: 'NOT_APPLICABLE',
+    reason: 'Nobody sat near him',
+  })
+  await mine.reconnect()
+  expect(mine.refusals()).toEqual([expect.stringContaining('meanwhile')])
+  expect((await caseFile(id)).followups).toMatchObject([{ status: 'NOT_APPLICABLE' }])
+})
+
+it.each(['at once', 'later'])(
+  'keeps the note on a closing that came too late (%s) as a comment',
+  async (when) => {
+    const id = await raise('closed by two')
+    const mine = await takePhone(SUPERVISOR)
+    const alert = mine.use(({ openAlert }) => openAlert(id))
+    await mine.use(() => alert.loadCaseFile())
+    mine.setOnline(when === 'at once')
+    if (when === 'at once') await close(id)
+    await mine.use(() => alert.close({ close_category: 'RESOLVED', close_note: 'His wife is ill too' }))
+    if (when === 'later') await close(id)
+    await mine.reconnect()
+    await mine.reconnect()
+    expect(mine.left()).toBe(0)
+    expect((await caseFile(id)).comments).toMatchObject([
+      { body_text: 'His wife is ill too', author_user_id: 3 },
+    ])
+  },
+)

@@ -1,24 +1,32 @@
 import { computed, shallowRef, type ComputedRef } from 'vue'
-import { readSignedInUser } from '@/access/session'
 import { DAY_MS } from '@/core/durations'
+import { newUuid } from '@/core/ids'
 import { isOnline } from '@/core/online'
 import type { AlertView } from '@/db/alertTypes'
-import type { CaseFile } from '@/records/caseFile'
+import { t } from '@/i18n/displayLanguage'
 import { inTurn } from '../turns'
+import { noteAccepted } from './alertChanges'
 import {
   appendWrite,
   followOtherTabs,
   noteRefusal,
   queue,
   readQueuedWrite,
-  settleWrite,
+  removeQueuedWrite,
   updateQueuedWrite,
   type AlertWrite,
   type AlertWriteKind,
   type QueuedAlertWrite,
 } from './alertQueue'
-import { alertApiRequest, isJudged, noAnswer, reasonOf, TOO_MANY, type AlertAnswer } from './alertRequest'
-import { cacheCaseFile, readCachedCaseFile } from './caseFileCache'
+import {
+  alertApiRequest,
+  isJudged,
+  noAnswer,
+  reasonOf,
+  speaksOfClosed,
+  TOO_MANY,
+  type AlertAnswer,
+} from './alertRequest'
 import { ALERT_LOST, prepareWrite } from './beforeSending'
 
 /* Carries changes to alerts to the server. Each gets one judgement: then it leaves the queue. */
@@ -35,11 +43,16 @@ export const unsentAlertChanges = (): number => queue.value.length
 
 const waiting = computed(() => queue.value.filter(({ id }) => !underWay.value.has(id)))
 
-/** Keeps a write for later. */
-export function enqueueAlertWrite(write: AlertWrite): QueuedAlertWrite {
-  const queued = appendWrite(write)
+/** Said where a change can neither be sent nor kept. */
+export const noRoom = (): string =>
+  t('Not done: this device has no storage left to keep it until it is sent.')
+
+/** Keeps a write for later. False where the device has no room for it: then nothing is done. */
+export function enqueueAlertWrite(write: AlertWrite): boolean {
+  const { queued, isKept } = appendWrite(write)
+  if (!isKept) removeQueuedWrite(queued.id)
   armRetry()
-  return queued
+  return isKept
 }
 
 /** Sends a write that is not kept: now or not at all. */
@@ -70,31 +83,40 @@ const IS_SO: Partial<Record<AlertWriteKind, (alert: AlertView, write: AlertWrite
   close: (alert, { body }) =>
     alert.status === 'CLOSED' && alert.close_category === (body as Partial<AlertView>).close_category,
   reopen: ({ status }) => status !== 'CLOSED',
+  pheic: ({ pheic_declared_at }) => Boolean(pheic_declared_at),
 }
+
+const readAlert = async ({ alert_id, uid }: AlertWrite): Promise<AlertView | null> =>
+  ((await alertApiRequest('GET', `/alerts/${alert_id}`, { uid })).body?.data as AlertView | undefined) ?? null
 
 /** Whether the alert is as the refused write wants it: after a lost answer it meets its own success. */
 async function isSoAlready(write: AlertWrite): Promise<boolean> {
   const isSo = IS_SO[write.kind]
-  if (!isSo) return false
-  const { body } = await alertApiRequest('GET', `/alerts/${write.alert_id}`, { uid: write.uid })
-  return Boolean(body?.data) && isSo(body!.data as AlertView, write)
+  const there = isSo && (await readAlert(write))
+  return Boolean(there && isSo(there, write))
 }
 
-/** Nobody closes an alert over an outcome that he has not seen: the closing goes with the outcome made for it. */
-const builtOn = (refused: QueuedAlertWrite, { status }: AlertAnswer): QueuedAlertWrite[] =>
-  refused.kind === 'outcome.record' && status === 409
-    ? queue.value.filter(
-        ({ kind, alert_id, uid }) => kind === 'close' && alert_id === refused.alert_id && uid === refused.uid,
-      )
-    : []
-
-/** The device's copy shows as done what the server has refused. */
-async function correctCopy(alertId: number): Promise<void> {
-  if (!readCachedCaseFile(alertId)) return
-  const { ok, body } = await alertApiRequest('GET', `/alerts/${alertId}/case-file`, {
-    uid: Number(readSignedInUser().id),
+/** Somebody else has closed the alert: what was to be noted on its closing is kept as a comment. */
+async function keepClosingNote(write: AlertWrite): Promise<void> {
+  const note = (write.body as { close_note?: string | null }).close_note?.trim()
+  if (!note || (await readAlert(write))?.close_reason_text?.trim() === note) return
+  const { alert_id, alert_uuid, uid } = write
+  enqueueAlertWrite({
+    method: 'POST',
+    path: `/alerts/${alert_id}/comments`,
+    body: { body: note, parent_id: null, visibility: 'INTERNAL', client_uuid: newUuid() },
+    uid,
+    kind: 'comment.post',
+    alert_id,
+    alert_uuid,
   })
-  if (ok) cacheCaseFile(alertId, body?.data as CaseFile | null)
+}
+
+/** The write is judged, and leaves the queue. */
+async function settle(write: QueuedAlertWrite, answer: AlertAnswer, isDone = answer.ok): Promise<void> {
+  if (isDone) noteAccepted(write)
+  if (write.kind === 'close' && speaksOfClosed(answer)) await keepClosingNote(write)
+  removeQueuedWrite(write.id)
 }
 
 /** Nobody has sent the alert again in all this time. */
@@ -113,13 +135,11 @@ async function replay({ id }: QueuedAlertWrite): Promise<Replay> {
       updateQueuedWrite(id, { attempts: write.attempts + 1, last_error: reasonOf(answer) })
       return 'unheard'
     }
-    const isDone = answer.ok || (answer.status === 409 && (await isSoAlready(readQueuedWrite(id) ?? write)))
-    for (const refused of isDone ? [] : [write, ...builtOn(write, answer)]) {
-      noteRefusal(refused, reasonOf(answer))
-      settleWrite(refused, false)
-    }
-    if (isDone) settleWrite(write, true)
-    else await correctCopy(write.alert_id)
+    // Its alert may have got another number meanwhile.
+    const judged = readQueuedWrite(id) ?? write
+    const isDone = answer.ok || (answer.status === 409 && (await isSoAlready(judged)))
+    if (!isDone) noteRefusal(judged, reasonOf(answer))
+    await settle(judged, answer, isDone)
     return isDone ? 'sent' : 'refused'
   })
   return outcome ?? 'unheard'
@@ -179,7 +199,7 @@ export interface FirstAnswer extends AlertAnswer {
 
 /** Sends a write now, after what waits for the same alert. Its author waits for the answer, and is told there. */
 export function sendAlertWrite(write: AlertWrite): Promise<FirstAnswer> {
-  const queued = appendWrite(write)
+  const { queued } = appendWrite(write)
   setUnderWay(queued.id, true)
   return inTurnOf(write, () =>
     sendNow(queued).finally(() => {
@@ -194,10 +214,14 @@ async function sendNow(write: QueuedAlertWrite): Promise<FirstAnswer> {
   const answer =
     (isNext && (await alone(write.id, () => sendQueuedWrite(write)))) || noAnswer('Network error')
   // Told to slow down, the officer decides for himself when to try again.
-  const isWaiting = !isJudged(answer) && answer.status !== TOO_MANY
-  if (!isWaiting) settleWrite(write, answer.ok)
-  else if (isNext) updateQueuedWrite(write.id, { last_error: reasonOf(answer) })
-  return { ...answer, isWaiting }
+  if (isJudged(answer) || answer.status === TOO_MANY) {
+    await settle(readQueuedWrite(write.id) ?? write, answer)
+    return { ...answer, isWaiting: false }
+  }
+  if (updateQueuedWrite(write.id, isNext ? { last_error: reasonOf(answer) } : {}))
+    return { ...answer, isWaiting: true }
+  removeQueuedWrite(write.id)
+  return { ...noAnswer(noRoom()), isWaiting: false }
 }
 
 let retry: ReturnType<typeof setTimeout> | null = null

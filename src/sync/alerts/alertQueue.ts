@@ -1,7 +1,8 @@
 import { shallowRef } from 'vue'
 import { newUuid } from '@/core/ids'
 import { readJson, writeJson } from '@/core/storage'
-import type { CaseOutcome } from '@/records/caseFile'
+import type { AlertFollowup, AlertView } from '@/db/alertTypes'
+import type { CaseOutcome, TimelineEvent } from '@/records/caseFile'
 import { dropOldestCaseFiles } from './caseFileCache'
 
 /* Changes to alerts that no server has judged yet, in the order in which they were made, and those it refused. */
@@ -21,6 +22,15 @@ export type AlertWriteKind =
   | 'evidence.add'
   | 'breach.log'
 
+/** What a change makes of an alert. */
+interface AlertChange {
+  alert?: Partial<AlertView>
+  /** Of the follow-up that the path names. */
+  followup?: Partial<AlertFollowup>
+  outcome?: CaseOutcome | null
+  event?: Partial<TimelineEvent>
+}
+
 export interface AlertWrite {
   method: 'PATCH' | 'POST'
   path: string
@@ -32,8 +42,10 @@ export interface AlertWrite {
   /** Whom the numbers in the path meant: a restored server gives them out anew. */
   alert_uuid?: string
   followup_uuid?: string
-  /** The recorded outcome that its author had before him: nobody writes over one that he has not seen. */
-  outcome_seen?: CaseOutcome | null
+  /** What its author had before him: nobody takes back what he has not seen. */
+  seen?: Omit<AlertChange, 'event'>
+  /** What the alert looks like with it, until the server's own view says so. */
+  shows?: AlertChange
 }
 
 export interface QueuedAlertWrite extends AlertWrite {
@@ -53,7 +65,7 @@ const QUEUE_KEY = 'ALERT_OUTBOX_V1'
 const REFUSED_KEY = 'ALERT_REFUSED_V1'
 const MOST_REFUSED = 50
 
-/** A list in the device's small storage, which all tabs share. In memory it lives on where nothing can be stored. */
+/** A list in the device's small storage, which all tabs share. In memory it lives on while nothing can be stored. */
 function storedList<T extends { id: string }>(key: string) {
   const read = (): T[] => {
     const stored = readJson(key)
@@ -66,15 +78,16 @@ function storedList<T extends { id: string }>(key: string) {
     while (!writeJson(key, list.value)) if (!dropOldestCaseFiles()) return false
     return true
   }
-  /** Starts from what is stored now: another tab may have changed it. */
-  function change(edit: (held: readonly T[]) => readonly T[]): void {
+  /** Starts from what is stored now: another tab may have changed it. Tells whether the list could be stored. */
+  function change(edit: (held: readonly T[]) => readonly T[]): boolean {
     list.value = edit(isStored ? read() : list.value)
     isStored = store()
+    return isStored
   }
   return {
     list,
     change,
-    remove: (id: string) => change((held) => held.filter((each) => each.id !== id)),
+    remove: (id: string) => void change((held) => held.filter((each) => each.id !== id)),
     readAgain: () => void (isStored && (list.value = read())),
   }
 }
@@ -85,8 +98,10 @@ const refused = storedList<RefusedAlertWrite>(REFUSED_KEY)
 export const queue = queued.list
 export const refusedWrites = refused.list
 export const forgetRefusal = refused.remove
+export const removeQueuedWrite = queued.remove
 
-export const updateQueuedWrite = (id: string, changes: Partial<QueuedAlertWrite>): void =>
+/** Tells whether the write is kept for good. */
+export const updateQueuedWrite = (id: string, changes: Partial<QueuedAlertWrite>): boolean =>
   queued.change((writes) => writes.map((write) => (write.id === id ? { ...write, ...changes } : write)))
 
 /** The same change, to the same alert under its new number. */
@@ -95,12 +110,13 @@ export const renumbered = <Write extends AlertWrite>(write: Write, alert_id: num
   alert_id,
   path: write.path.replace(`/alerts/${write.alert_id}/`, `/alerts/${alert_id}/`),
 })
-export const renumberWrites = (alertUuid: string, alertId: number): void =>
+export const renumberWrites = (alertUuid: string, alertId: number): boolean =>
   queued.change((writes) =>
     writes.map((write) => (write.alert_uuid === alertUuid ? renumbered(write, alertId) : write)),
   )
 
-export function appendWrite(write: AlertWrite): QueuedAlertWrite {
+/** `isKept` is false on a device without room: the write lives no longer than the page. */
+export function appendWrite(write: AlertWrite): { queued: QueuedAlertWrite; isKept: boolean } {
   const appended = {
     ...write,
     id: newUuid(),
@@ -108,21 +124,14 @@ export function appendWrite(write: AlertWrite): QueuedAlertWrite {
     attempts: 0,
     last_error: null,
   }
-  queued.change((writes) => [...writes, appended])
-  return appended
+  return { queued: appended, isKept: queued.change((writes) => [...writes, appended]) }
 }
 
-/** A write is judged: it leaves the queue, and what waits behind it may build on it. */
-export const settleWrite = ({ id, kind, alert_id }: QueuedAlertWrite, isDone: boolean): void =>
-  queued.change((writes) =>
-    writes
-      .filter((write) => write.id !== id)
-      .map((write) =>
-        isDone && kind === 'outcome.record' && write.alert_id === alert_id
-          ? { ...write, outcome_seen: undefined }
-          : write,
-      ),
-  )
+/** By its name where both have one: the number may have gone to another alert. */
+export const isAbout =
+  (alert: Pick<AlertView, 'id' | 'client_uuid'>) =>
+  ({ alert_id, alert_uuid }: AlertWrite): boolean =>
+    alert_uuid && alert.client_uuid ? alert_uuid === alert.client_uuid : alert_id === alert.id
 
 export const followupIdOf = ({ path }: Pick<AlertWrite, 'path'>): string | undefined =>
   path.startsWith('/alert-followups/') ? path.split('/')[2] : undefined
@@ -138,7 +147,7 @@ export function readQueuedWrite(id: string): QueuedAlertWrite | undefined {
   return queue.value.find((write) => write.id === id)
 }
 
-export const noteRefusal = (write: QueuedAlertWrite, reason: string): void =>
+export const noteRefusal = (write: QueuedAlertWrite, reason: string): boolean =>
   refused.change((held) => [{ ...write, reason }, ...held].slice(0, MOST_REFUSED))
 
 /** Follows what other tabs do to the lists. */

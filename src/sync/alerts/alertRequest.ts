@@ -34,9 +34,12 @@ export async function alertApiRequest(
   return { ok: result.ok && result.body?.success !== false, status: result.status, body: result.body }
 }
 
+/** Not sent: it would take back what somebody else has decided since its author looked. */
+export const SUPERSEDED = 'SUPERSEDED'
+
 /** The server holds the alert as closed, or no longer takes changes to it. */
 export const speaksOfClosed = ({ status, body }: AlertAnswer): boolean =>
-  status === 409 && /closed|terminal/i.test(String(body?.message ?? ''))
+  status === 409 && body?.error?.code !== SUPERSEDED && /closed|terminal/i.test(String(body?.message ?? ''))
 
 /** Follow-ups hold the alert open. The message often speaks of "closed" too, so this is asked first. */
 export const blocksClosure = ({ body }: AlertAnswer): boolean => body?.error?.code === 'BLOCKS_CLOSURE'

@@ -1,13 +1,15 @@
 import type { AlertView } from '@/db/alertTypes'
 import { getDeviceId } from '@/db/device'
+import { contradictions, isSame, merge } from '@/db/merge'
 import { dbGet } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { t } from '@/i18n/displayLanguage'
-import { outcomeChanges } from '@/records/alertOutcome'
+import { outcomeChanges, outcomeForm } from '@/records/alertOutcome'
 import type { CaseFile, CaseOutcome } from '@/records/caseFile'
+import { isOwed } from '@/records/followupState'
 import { forgetNumber, isSomebodyElses, isTrusted, noteNumber } from '../serverNumber'
-import { followupIdOf, renumbered, renumberWrites, type AlertWrite } from './alertQueue'
-import { alertApiRequest, noAnswer, type AlertAnswer } from './alertRequest'
+import { followupIdOf, renumbered, renumberWrites, type AlertWrite, type AlertWriteKind } from './alertQueue'
+import { alertApiRequest, noAnswer, SUPERSEDED, type AlertAnswer } from './alertRequest'
 
 /*
  * The look at an alert before it is written to. Its author may have been offline for hours, a colleague quicker by
@@ -23,26 +25,73 @@ export function noteNumbersOf({ alert, followups }: CaseFile): void {
 const refused = (message: string): AlertAnswer => ({
   ok: false,
   status: 409,
-  body: { success: false, message },
+  body: { success: false, message, error: { code: SUPERSEDED } },
 })
 
-function objectionTo(
-  { body, outcome_seen }: AlertWrite,
-  { alert, case_outcome }: CaseFile,
-): AlertAnswer | null {
-  if (outcome_seen === undefined) return null
+/** What a command decides. Where somebody else has decided since its author looked, that stands. */
+const DECISIONS: Partial<
+  Record<AlertWriteKind, { fields: readonly (keyof AlertView)[]; otherwise: string }>
+> = {
+  close: {
+    fields: ['reopen_count', 'close_category'],
+    otherwise: 'The alert has been reopened meanwhile. It was not closed again: look at it first.',
+  },
+  reopen: {
+    fields: ['reopen_count', 'close_category'],
+    otherwise: 'Somebody else has closed the alert anew meanwhile. It was not reopened: look at it first.',
+  },
+  escalate: {
+    fields: ['routed_to_level'],
+    otherwise: 'Somebody else has routed the alert to another level meanwhile. It stays there.',
+  },
+  reassign: {
+    fields: ['current_owner_user_id', 'current_owner_level'],
+    otherwise: 'Somebody else has given the alert to another officer meanwhile. It stays with that one.',
+  },
+  pheic: { fields: ['pheic_declared_at'], otherwise: 'Somebody else has declared a PHEIC meanwhile.' },
+}
+
+/** How the case was judged: nobody closes an alert over a judgement that he has not seen. */
+const VERDICT = ['case_classification', 'lab_status', 'clinical_outcome', 'ph_action'] as const
+
+/** Neither as the author saw it nor as he leaves it: somebody else has decided since. */
+function isOtherwise<T extends object>(
+  fields: readonly (keyof T)[],
+  there: T | null | undefined,
+  seen: T | null | undefined,
+  own: T | null | undefined,
+): boolean {
+  return fields.some(
+    (field) => !isSame(there?.[field], seen?.[field]) && !isSame(there?.[field], own?.[field]),
+  )
+}
+
+function objectionTo({ kind, seen, shows }: AlertWrite, { alert, case_outcome }: CaseFile): string | null {
+  const decision = DECISIONS[kind]
+  if (!decision || !seen?.alert || !alert) return null
+  const isAboutClosing = kind === 'close' || kind === 'reopen'
+  // It is so already: the server's own answer says more.
+  if (isAboutClosing && (alert.status === 'CLOSED') === (kind === 'close')) return null
+  const told = decision.fields.filter((field) => alert[field] !== undefined)
+  if (isOtherwise(told, alert, seen.alert, isAboutClosing ? null : shows?.alert)) return t(decision.otherwise)
+  return kind === 'close' && isOtherwise(VERDICT, case_outcome, seen.outcome, null)
+    ? t('Somebody else has recorded an outcome meanwhile. The alert was not closed: look at it first.')
+    : null
+}
+
+/** The outcome as it is recorded now, with what its author changed laid over it; or why that can't be. */
+function outcomeNow({ body, seen }: AlertWrite, { alert, case_outcome }: CaseFile): object | string {
   const sent = body as CaseOutcome
+  const [before, own, there] = [seen?.outcome, { ...seen?.outcome, ...sent }, case_outcome].map(outcomeForm)
   // It has arrived before, and only the answer was lost.
-  if (!outcomeChanges(case_outcome, sent).length) return null
-  if (alert?.status === 'CLOSED' && sent.source === 'WIZARD')
-    return refused(t('The alert has been closed meanwhile. The outcome recorded there stands.'))
-  if (outcomeChanges(case_outcome, outcome_seen).length)
-    return refused(
-      sent.source === 'WIZARD'
-        ? t('Somebody else has recorded an outcome meanwhile. The alert was not closed: look at it first.')
-        : t('Somebody else has recorded an outcome meanwhile. Look at it before you change it.'),
-    )
-  return null
+  if (!outcomeChanges(there, own).length) return sent
+  const isProposed = sent.source === 'WIZARD'
+  if (isProposed && alert?.status === 'CLOSED')
+    return t('The alert has been closed meanwhile. The outcome recorded there stands.')
+  if (!contradictions(before, own!, there!).length) return { ...sent, ...merge(before, own!, there!) }
+  return isProposed
+    ? t('Somebody else has recorded an outcome meanwhile. The alert was not closed: look at it first.')
+    : t('Somebody else has recorded an outcome meanwhile. Look at it before you change it.')
 }
 
 /** Where an alert has gone that a restored server has been sent again: it is among the newest then. */
@@ -66,12 +115,12 @@ const lost = (): AlertAnswer => {
 export async function prepareWrite(
   write: AlertWrite,
 ): Promise<{ write: AlertWrite } | { answer: AlertAnswer }> {
-  const { alert_id, alert_uuid, followup_uuid, uid, outcome_seen } = write
+  const { kind, alert_id, alert_uuid, followup_uuid, uid, seen, shows } = write
   const followupId = followupIdOf(write)
   const isKnown =
     (!alert_uuid || isTrusted(alert_uuid, alert_id)) &&
     (!followup_uuid || !followupId || isTrusted(followup_uuid, followupId))
-  if (isKnown && outcome_seen === undefined) return { write }
+  if (isKnown && !seen) return { write }
 
   const answer = await alertApiRequest('GET', `/alerts/${alert_id}/case-file`, { uid })
   const file = answer.body?.data as CaseFile | null | undefined
@@ -86,9 +135,15 @@ export async function prepareWrite(
   noteNumbersOf(file)
 
   const objection = objectionTo(write, file)
-  if (objection) return { answer: objection }
+  if (objection) return { answer: refused(objection) }
+  if (kind === 'outcome.record' && seen) {
+    const body = outcomeNow(write, file)
+    return typeof body === 'string' ? { answer: refused(body) } : { write: { ...write, body } }
+  }
   if (!followup_uuid || !followupId) return { write }
   const there = file.followups?.find(({ client_uuid }) => client_uuid === followup_uuid)
   if (there?.id == null) return { answer: refused(t('The server no longer has this follow-up.')) }
+  if (!isOwed(there) && isOtherwise(['status'], there, seen?.followup, shows?.followup))
+    return { answer: refused(t('Somebody else has finished this follow-up meanwhile.')) }
   return { write: { ...write, path: write.path.replace(`/${followupId}`, `/${there.id}`) } }
 }

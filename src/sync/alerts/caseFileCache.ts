@@ -2,7 +2,7 @@ import { roleScope } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { readJson, removeKey, writeJson } from '@/core/storage'
 import type { AlertView } from '@/db/alertTypes'
-import type { CaseFile, CaseOutcome, TimelineEvent } from '@/records/caseFile'
+import type { CaseFile } from '@/records/caseFile'
 
 /* The last case files seen on this device, for work without a network. */
 
@@ -34,11 +34,10 @@ function keepOnly(ids: number[], count: number): number[] {
   return ids.slice(0, count)
 }
 
-/** Makes room in the device's small storage. Tells whether there was anything to drop. */
+/** Makes room in the device's small storage. Tells whether there is more than before. */
 export function dropOldestCaseFiles(): boolean {
   const ids = readIndex()
-  writeJson(INDEX_KEY, keepOnly(ids, Math.max(0, ids.length - DROPPED_AT_ONCE)))
-  return ids.length > 0
+  return ids.length > 0 && writeJson(INDEX_KEY, keepOnly(ids, Math.max(0, ids.length - DROPPED_AT_ONCE)))
 }
 
 /** Only what the officer who is signed in now has seen in the same role and place. */
@@ -48,38 +47,21 @@ export function readCachedCaseFile(alertId: number): CachedCaseFile | null {
 }
 
 export function cacheCaseFile(alertId: number, data: CaseFile | null | undefined): void {
-  if (!alertId || !data) return
-  const entry: CachedCaseFile = { data, cached_at: new Date().toISOString(), for: readerNow() }
+  if (alertId && data) store(alertId, { data, cached_at: new Date().toISOString(), for: readerNow() })
+}
+
+/** Brings a copy up to date, whoever has read it. */
+export function changeCaseFile(alertId: number, change: (file: CaseFile) => CaseFile): void {
+  const entry = readJson<CachedCaseFile>(keyOf(alertId))
+  if (entry?.data) store(alertId, { ...entry, data: change(entry.data) })
+}
+
+function store(alertId: number, entry: CachedCaseFile): void {
   const isStored =
     writeJson(keyOf(alertId), entry) || (dropOldestCaseFiles() && writeJson(keyOf(alertId), entry))
   if (!isStored) return
   const others = readIndex().filter((id) => id !== alertId)
   writeJson(INDEX_KEY, keepOnly([alertId, ...others], MOST_KEPT))
-}
-
-/** Lays fields over the cached alert until the server's own view replaces them. */
-export function patchCachedAlert(alertId: number, fields: Partial<AlertView>): void {
-  const file = readCachedCaseFile(alertId)?.data
-  if (file?.alert) cacheCaseFile(alertId, { ...file, alert: { ...file.alert, ...fields } })
-}
-
-export function patchCachedOutcome(alertId: number, case_outcome: CaseOutcome): void {
-  const file = readCachedCaseFile(alertId)?.data
-  if (file) cacheCaseFile(alertId, { ...file, case_outcome })
-}
-
-export function addPendingTimelineEvent(alertId: number, event: Partial<TimelineEvent>): void {
-  const file = readCachedCaseFile(alertId)?.data
-  if (!file) return
-  const pending: TimelineEvent = {
-    id: `pending-${Date.now()}`,
-    pending: true,
-    created_at: new Date().toISOString(),
-    severity: 'INFO',
-    event_category: 'WORKFLOW',
-    ...event,
-  }
-  cacheCaseFile(alertId, { ...file, timeline: [pending, ...(file.timeline ?? [])] })
 }
 
 export interface CachedAlert {

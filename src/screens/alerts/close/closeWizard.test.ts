@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { nextTick, ref, shallowRef } from 'vue'
 import type { AlertLifecycle } from '@/frames/alerts/alertLifecycle'
 import type { CaseFile } from '@/records/caseFile'
-import { proposeOutcome, type CloseIntent } from './inference'
+import { proposeClose, proposeOutcome, type CloseIntent } from './inference'
 import { useCloseWizard } from './useCloseWizard'
 
 const toast = vi.hoisted(() => vi.fn())
@@ -30,6 +30,13 @@ const RECORDED = {
   notes: 'Seen twice',
 }
 
+/** Closed by the wizard with these changes to what it proposed, and reopened since. */
+const reopened = (intent: CloseIntent, entered: object): CaseFile => ({
+  ...CASE,
+  alert: { ...CASE.alert!, close_category: proposeClose(intent).close_category },
+  case_outcome: { ...proposeOutcome(intent, CASE), ...entered },
+})
+
 it.each<[CloseIntent, CaseFile | null, object]>([
   [
     'RESOLVED_RECOVERED',
@@ -53,6 +60,21 @@ it.each<[CloseIntent, CaseFile | null, object]>([
       case_classification_reason: 'Officer review concluded the alert was not a true case.',
       notes: 'Seen twice',
     },
+  ],
+  [
+    'DECEASED',
+    reopened('RESOLVED_RECOVERED', { lab_test_method: 'PCR' }),
+    {
+      lab_test_method: 'PCR',
+      clinical_outcome: 'DECEASED',
+      ph_action: 'OUTBREAK_INVESTIGATION',
+      case_classification_reason: 'Traveller died during the response window.',
+    },
+  ],
+  [
+    'DECEASED',
+    reopened('FALSE_POSITIVE', { ph_action: 'OUTBREAK_RESPONSE' }),
+    { case_classification: 'CONFIRMED', ph_action: 'OUTBREAK_RESPONSE' },
   ],
   ['LOST_TO_FOLLOWUP', null, { lab_status: 'NOT_TESTED', ph_action: 'STANDARD_SURVEILLANCE' }],
 ])('%s is recorded as the case file speaks for it', (intent, caseFile, outcome) => {
@@ -79,7 +101,11 @@ function openWizard(blockers: object[] = [], closing: object = { ok: true }) {
     lastError: { message: '2 follow-ups are open.' },
     recordOutcome: note('outcome', { ok: false }),
     close: note('close', closing),
-    resolveBlocker: note('resolve'),
+    async resolveBlocker(id: number, { resolution }: { resolution: string }) {
+      sent.push(['resolve', id])
+      const status = (each: { id: number }) => (each.id === id ? { ...each, status: resolution } : each)
+      caseFile.value = { ...caseFile.value, blockers: (blockers as { id: number }[]).map(status) } as CaseFile
+    },
   } as unknown as AlertLifecycle
   const isOpen = ref(true)
   const wizard = useCloseWizard({
@@ -165,6 +191,20 @@ it('shows what it would change of a recorded outcome, and gives way once a colle
   expect([isOpen.value, sent]).toEqual([false, []])
 })
 
+it("takes over a colleague's result that arrives late, under what was typed here", async () => {
+  const { wizard, caseFile } = openWizard()
+  wizard.pickIntent('RESOLVED_RECOVERED')
+  wizard.outcome.value.notes = 'Discharged on Monday'
+  caseFile.value = { ...CASE, case_outcome: { ...RECORDED, lab_disease_code: 'marburg' } }
+  await nextTick()
+  expect(wizard.outcome.value).toMatchObject({
+    lab_disease_code: 'marburg',
+    lab_test_method: 'PCR',
+    clinical_outcome: 'RECOVERED',
+    notes: 'Discharged on Monday',
+  })
+})
+
 it('needs the other alert for a duplicate', async () => {
   const { wizard, sent } = openWizard()
   wizard.pickIntent('DUPLICATE')
@@ -186,13 +226,13 @@ it('does not take the second tap on the way to the last step for its answer', ()
 it('sends a blocker once, and starts afresh when opened again', async () => {
   const { wizard, sent, isOpen } = openWizard(BLOCKERS)
   wizard.pickIntent('DECEASED')
-  await Promise.all([wizard.resolveBlocker(1, 'COMPLETED'), wizard.resolveBlocker(1, 'NOT_APPLICABLE')])
-  expect(sent).toHaveLength(1)
-  expect(wizard.resolving.get(1)).toBe('done')
+  wizard.resolveBlocker(1, 'COMPLETED')
+  wizard.resolveBlocker(1, 'NOT_APPLICABLE')
+  expect(sent).toEqual([['resolve', 1]])
 
   isOpen.value = false
   await nextTick()
   isOpen.value = true
   await nextTick()
-  expect([wizard.step.value, wizard.intent.value, wizard.resolving.size]).toEqual(['intent', null, 0])
+  expect([wizard.step.value, wizard.intent.value]).toEqual(['intent', null])
 })

@@ -1,3 +1,4 @@
+import { changedFields } from '@/db/merge'
 import { recordedFields, type OutcomeForm } from '@/records/alertOutcome'
 import type { CaseFile, CaseFileDisease } from '@/records/caseFile'
 
@@ -69,7 +70,7 @@ const STATED: Readonly<Record<CloseIntent, Partial<ProposedOutcome>>> = {
   CUSTOM: {},
 }
 
-/** What else follows from an intent where nobody has recorded anything. */
+/** What else follows from an intent. */
 function inferredFrom(
   intent: CloseIntent,
   caseFile: CaseFile | null | undefined,
@@ -116,25 +117,6 @@ function inferredFrom(
   }
 }
 
-/** Starts from the recorded outcome; only what it leaves empty is inferred from the case file and the intent. */
-export function proposeOutcome(
-  intent: CloseIntent | null,
-  caseFile: CaseFile | null | undefined,
-): ProposedOutcome {
-  const base = baseOutcome(caseFile)
-  const recorded = recordedFields(caseFile?.case_outcome)
-  if (!intent) return { ...base, ...recorded }
-  const isConfirmed = (recorded.lab_status ?? base.lab_status) === 'POSITIVE'
-  const inferred = inferredFrom(intent, caseFile, isConfirmed)
-  const proposed = { ...base, ...inferred, ...recorded, ...STATED[intent] }
-  // The recorded reason speaks for the recorded classification alone.
-  const isReclassified =
-    proposed.case_classification !== (recorded.case_classification ?? proposed.case_classification)
-  return isReclassified
-    ? { ...proposed, case_classification_reason: inferred.case_classification_reason ?? '' }
-    : proposed
-}
-
 const CATEGORIES: Readonly<Record<CloseIntent, string>> = {
   RESOLVED_RECOVERED: 'RESOLVED',
   FALSE_POSITIVE: 'FALSE_POSITIVE',
@@ -143,6 +125,45 @@ const CATEGORIES: Readonly<Record<CloseIntent, string>> = {
   TRANSFERRED: 'TRANSFERRED_OUT_OF_COUNTRY',
   DUPLICATE: 'DUPLICATE',
   CUSTOM: 'OTHER',
+}
+
+/**
+ * What officers have recorded. What the wizard had inferred for the last closing is nobody's word: it gives way to
+ * what follows from the next.
+ */
+function enteredFields(caseFile: CaseFile | null | undefined): Partial<OutcomeForm> {
+  const recorded = recordedFields(caseFile?.case_outcome)
+  const last = (Object.keys(CATEGORIES) as CloseIntent[]).find(
+    (intent) => CATEGORIES[intent] === caseFile?.alert?.close_category,
+  )
+  if (!last) return recorded
+  const base = baseOutcome(caseFile)
+  const inferred = {
+    ...base,
+    ...inferredFrom(last, caseFile, base.lab_status === 'POSITIVE'),
+    ...STATED[last],
+  }
+  const entered = changedFields(inferred, { ...inferred, ...recorded }) as (keyof OutcomeForm)[]
+  return Object.fromEntries(entered.map((field) => [field, recorded[field]]))
+}
+
+/** Starts from what is recorded; only what nobody has entered is inferred from the case file and the intent. */
+export function proposeOutcome(
+  intent: CloseIntent | null,
+  caseFile: CaseFile | null | undefined,
+): ProposedOutcome {
+  const base = baseOutcome(caseFile)
+  if (!intent) return { ...base, ...recordedFields(caseFile?.case_outcome) }
+  const entered = enteredFields(caseFile)
+  const isConfirmed = (entered.lab_status ?? base.lab_status) === 'POSITIVE'
+  const inferred = inferredFrom(intent, caseFile, isConfirmed)
+  const proposed = { ...base, ...inferred, ...entered, ...STATED[intent] }
+  // A reason speaks for the classification that it was entered with.
+  const isReclassified =
+    proposed.case_classification !== (entered.case_classification ?? proposed.case_classification)
+  return isReclassified
+    ? { ...proposed, case_classification_reason: inferred.case_classification_reason ?? '' }
+    : proposed
 }
 
 export const proposeClose = (intent: CloseIntent | null): ProposedClose => ({

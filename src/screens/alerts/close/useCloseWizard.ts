@@ -1,8 +1,10 @@
-import { computed, reactive, ref, watch } from 'vue'
-import type { AlertLifecycle, AlertWriteResult, BlockerResolution } from '@/frames/alerts/alertLifecycle'
+import { computed, ref, watch } from 'vue'
+import type { AlertLifecycle, BlockerResolution } from '@/frames/alerts/alertLifecycle'
+import { merge } from '@/db/merge'
 import { t } from '@/i18n/displayLanguage'
 import { outcomeChanges, recordedFields } from '@/records/alertOutcome'
 import type { CaseFile } from '@/records/caseFile'
+import { isOwed } from '@/records/followupState'
 import { DOUBLE_TAP_MS } from '@/ui/doubleTap'
 import { tavrinError, tavrinInfo } from '@/ui/toast'
 import { CLOSED_ALREADY } from '../alertWords'
@@ -12,7 +14,6 @@ const SHORTEST_BULK_REASON = 10
 const SHORTEST_OVERRIDE_REASON = 30
 
 export type WizardStep = 'intent' | 'blockers' | 'confirm'
-type BlockerId = string | number
 
 interface Host {
   isOpen: () => boolean
@@ -52,8 +53,6 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
   const overrideReason = ref('')
   const bulkReason = ref('')
   const isResolvingAll = ref(false)
-  /** What has become of the blockers that were pressed. They stay listed until the server says otherwise. */
-  const resolving = reactive(new Map<BlockerId, 'sending' | 'done'>())
   let arrivedAt = 0
   let isConfirmed = false
 
@@ -71,12 +70,19 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
     request.value = proposeClose(picked)
   }
 
+  /** A colleague's result takes the place of what was proposed without it. What was typed here stays. */
+  function follow(): void {
+    const next = proposeOutcome(intent.value, caseFile())
+    outcome.value = merge(proposed, outcome.value, next)
+    proposed = next
+  }
+  watch(caseFile, follow)
+
   function reset(): void {
     isConfirmed = false
     propose(null)
     isOverridden.value = false
     overrideReason.value = bulkReason.value = ''
-    resolving.clear()
     goTo('intent')
   }
   watch(isOpen, (open) => open && reset(), { immediate: true })
@@ -97,13 +103,11 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
 
   const back = () => goTo(step.value === 'confirm' && listedBlockers.value.length ? 'blockers' : 'intent')
 
-  async function resolveBlocker(id: BlockerId, resolution: BlockerResolution['resolution']): Promise<void> {
-    if (resolving.has(id)) return
-    resolving.set(id, 'sending')
-    const reason = 'Resolved via SmartCloseWizard quick action.'
-    const result: AlertWriteResult = await lifecycle().resolveBlocker(id, { resolution, reason })
-    if (result.ok && !result.queued) resolving.set(id, 'done')
-    else resolving.delete(id)
+  /** Until the server has heard of it, the blocker stays listed, as resolved. */
+  function resolveBlocker(id: number | string, resolution: BlockerResolution['resolution']): void {
+    const blocker = listedBlockers.value.find((each) => each.id === id)
+    if (!blocker || !isOwed(blocker)) return
+    void lifecycle().resolveBlocker(id, { resolution, reason: 'Resolved via SmartCloseWizard quick action.' })
   }
 
   const mayResolveAll = computed(() => bulkReason.value.trim().length >= SHORTEST_BULK_REASON)
@@ -149,7 +153,6 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
     recorded: computed(() => recordedFields(caseFile()?.case_outcome)),
     request,
     listedBlockers,
-    resolving,
     isResolvingAll,
     bulkReason,
     isOverridden,

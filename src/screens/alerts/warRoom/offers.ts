@@ -1,4 +1,4 @@
-import type { AlertFollowup, AlertView } from '@/db/alertTypes'
+import type { AlertView } from '@/db/alertTypes'
 import type { AlertPermission } from '@/records/caseFile'
 import type { IconName } from '@/ui/icons'
 import type { Tone } from '@/ui/tone'
@@ -86,6 +86,7 @@ export function moreActions(alert: AlertView | null | undefined, rights: Rights)
       tone: 'warning',
     },
     isOpen &&
+      !alert.pheic_declared_at &&
       rights.isNationalAdmin && {
         key: 'pheic',
         label: 'Declare PHEIC',
@@ -96,7 +97,3 @@ export function moreActions(alert: AlertView | null | undefined, rights: Rights)
   ]
   return offers.filter((offer) => offer !== false)
 }
-
-/** A follow-up that nobody has finished or found needless. */
-export const isFollowupOpen = ({ status }: Pick<AlertFollowup, 'status'>): boolean =>
-  status !== 'COMPLETED' && status !== 'NOT_APPLICABLE'

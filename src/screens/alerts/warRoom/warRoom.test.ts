@@ -73,10 +73,12 @@ it.each([
 })
 
 it('offers the declaration last, to the national administrator alone, while the alert is open', () => {
-  const offered = (role: string, status: AlertView['status'] = 'OPEN') =>
-    moreActions({ ...ALERT, status }, rightsOf(role)).map(({ key }) => key)
+  const offered = (role: string, status: AlertView['status'] = 'OPEN', more: Partial<AlertView> = {}) =>
+    moreActions({ ...ALERT, status, ...more }, rightsOf(role)).map(({ key }) => key)
   expect(offered('NATIONAL_ADMIN')).toEqual(['escalate', 'reassign', 'outcome', 'breach', 'pheic'])
   expect(offered('PHEOC_OFFICER')).toEqual(['escalate', 'reassign', 'outcome', 'breach'])
+  const declared = { pheic_declared_at: '2026-03-10 11:00:00' }
+  expect(offered('NATIONAL_ADMIN', 'OPEN', declared)).not.toContain('pheic')
   expect(offered('NATIONAL_ADMIN', 'CLOSED')).toEqual(['reassign', 'outcome', 'breach'])
   expect(offered('POE_SECONDARY')).toEqual([])
 })
