@@ -31,10 +31,8 @@ export interface LocalUserRecord extends SyncFields, ScopeCodes {
   record_version: number
   /** Who changed it here, or was listed it by the server: not every administrator of a shared phone may see it. */
   kept_for_user_id?: number | null
-  /** Changed after it was sent for the first time, while nobody knows whether it had arrived. */
-  is_revised?: boolean
-  /** The parts of it that were changed here and not sent yet. Missing: all, or none that wait. */
-  edited?: string[]
   /** A password was typed that the server does not have yet. */
   awaits_password?: boolean
+  /** What somebody else had entered where it was changed here too, until its author has read that. */
+  overruled?: Partial<LocalUserRecord> | null
 }

@@ -3,19 +3,21 @@ import { isOnline } from '@/core/online'
 import { STORES } from '@/db/schema'
 import { syncLog } from './events'
 import { pushStore, unfinishedCases, waitingKeys, waitingRecords, type StoreTally } from './storePass'
+import { pushAccount } from './stores/accounts'
 import { pushAlert } from './stores/alerts'
 import { pushCaseHeader, pushCaseSync } from './stores/cases'
 import { reconcileNotification } from './stores/notifications'
 import { pushPrimary } from './stores/primaryScreenings'
 import { pushTracedContact } from './stores/tracedContacts'
 
-/** What refers to screenings; what others refer to goes first. */
+/** After the screenings; what others refer to goes first. */
 const DEPENDENT_PASSES = {
   notifications: () => pushStore(STORES.NOTIFICATIONS, reconcileNotification),
   secondaryP1: () => pushStore(STORES.SECONDARY_SCREENINGS, pushCaseHeader),
   secondaryP2: () => pushStore(STORES.SECONDARY_SCREENINGS, pushCaseSync, unfinishedCases(), 'p2'),
   alerts: () => pushStore(STORES.ALERTS, pushAlert),
   tracedContacts: () => pushStore(STORES.TRACED_CONTACTS, pushTracedContact),
+  accounts: () => pushStore(STORES.USERS_LOCAL, pushAccount),
 } as const
 type PassName = 'primary' | keyof typeof DEPENDENT_PASSES
 

@@ -18,7 +18,15 @@ function createArea() {
 export async function openPhone<Modules extends object>(load: () => Promise<Modules>, officer: object) {
   const [database, local, tab] = [new IDBFactory(), createArea(), createArea()]
   for (const area of [local, tab]) area.setItem('AUTH_DATA', JSON.stringify(officer))
+  let connection: typeof globalThis.__POE_CENTRAL_DB__
   function takeUp(): void {
+    Object.defineProperty(globalThis, '__POE_CENTRAL_DB__', {
+      configurable: true,
+      get: () => connection,
+      set(opened: typeof connection) {
+        connection = opened
+      },
+    })
     vi.stubGlobal('indexedDB', database)
     vi.stubGlobal('localStorage', local)
     vi.stubGlobal('sessionStorage', tab)

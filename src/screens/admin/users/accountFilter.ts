@@ -1,5 +1,5 @@
 import type { LocalUserRecord } from '@/db/accountRecord'
-import { isDamagedUserRecord } from './storedAccounts'
+import { isDamagedUserRecord } from '@/records/accounts'
 
 export interface AccountFilter {
   search: string

@@ -1,5 +1,7 @@
 import { SYNC_STATUS } from '@/db/envelope'
 import type { LocalUserRecord } from '@/db/accountRecord'
+import { t } from '@/i18n/displayLanguage'
+import { poeDisplayName } from '@/services/poe/poeNames'
 import type { Tone } from '@/ui/tone'
 
 export const USER_ROLE_OPTIONS = Object.freeze([
@@ -42,6 +44,29 @@ const GEO_HINTS: Readonly<Record<string, string>> = {
 }
 export const roleGeoHint = (role: string): string =>
   GEO_HINTS[role] ?? 'Select a role to see geographic requirements.'
+
+/** The fields of an account in the words of its form, and what stands in them. */
+const ENTRIES: Readonly<Partial<Record<keyof LocalUserRecord, string>>> = {
+  full_name: 'Full Name',
+  username: 'Username',
+  email: 'Email',
+  phone: 'Phone',
+  role_key: 'Role',
+  is_active: 'Account Status',
+  province_code: 'Provincial PHEOC',
+  district_code: 'District',
+  poe_code: 'Point of Entry',
+}
+const entryOf = (row: Partial<LocalUserRecord>, field: keyof LocalUserRecord): string => {
+  if (field === 'is_active') return t(row.is_active ? 'Active' : 'Inactive')
+  if (field === 'role_key') return t(roleLabel(row.role_key))
+  return field === 'poe_code' ? poeDisplayName(row.poe_code) : String(row[field] || '—')
+}
+export const entriesOf = (row: Partial<LocalUserRecord>): string =>
+  (Object.keys(ENTRIES) as (keyof LocalUserRecord)[])
+    .filter((field) => field in row)
+    .map((field) => `${t(ENTRIES[field])}: ${entryOf(row, field)}`)
+    .join(' · ')
 
 export const nameOf = (row: LocalUserRecord): string => row.full_name || row.name || '—'
 

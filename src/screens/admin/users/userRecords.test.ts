@@ -7,7 +7,7 @@ import { accountsOf, findAccount, type Account } from '@server/accounts'
 import type { Disturbance } from '@server/testControls'
 import { dbDelete, dbGetAll, dbPut } from '@/db/operations'
 import { emptyUserForm, userFormOf, type UserForm } from './userForm'
-import { createUserRecords, type UserRecords } from './userRecords'
+import { createUserRecords, type UserRecords, type UserRecordsHost } from './userRecords'
 
 const dataDir = mkdtempSync(join(tmpdir(), 'users-'))
 let server: RunningServer
@@ -16,17 +16,18 @@ let signedIn: Account
 const notices: string[] = []
 let records: UserRecords
 
-const screen = () =>
-  createUserRecords({
-    toast: (text) => void notices.push(text),
-    isOnline: () => online,
-    filter: () => ({ poe_code: '', role_key: '' }),
-  })
+const host: UserRecordsHost = {
+  toast: (text) => void notices.push(text),
+  isOnline: () => online,
+  filter: () => ({}),
+}
+const screen = () => createUserRecords(host)
 
 beforeAll(async () => {
   server = await startServer({ dataDir, testControls: true })
   const admin = (signedIn = findAccount(server.database, 'national_admin')!)
   vi.stubGlobal('SERVER_URL', `${server.address}/api`)
+  vi.stubGlobal('__SYNC_VERBOSE__', false)
   vi.stubGlobal('COUNTRY_CODE', admin.country_code)
   vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify(signedIn) })
 })
@@ -53,6 +54,8 @@ const officer = (changes: Partial<UserForm> = {}): UserForm => ({
   role_key: 'NATIONAL_ADMIN',
   ...changes,
 })
+/** Without a look at the form as it was opened, everything in it counts as typed. */
+const save = (form: UserForm, opened = emptyUserForm()) => records.saveUser(form, opened)
 const disturb = (disturbance: Disturbance) => server.controls!.disturb(disturbance)
 const named = (username: string) => records.state.rows.filter((row) => row.username === username)
 const onServer = (username: string) =>
@@ -67,7 +70,7 @@ async function signsIn(login: string, password: string): Promise<boolean> {
 it('creates an account offline, keeps its password out of storage, and sends it once', async () => {
   const form = officer()
   disturb({ path: '/users', method: 'POST', drop: 'after' })
-  expect(await records.saveUser(form)).toMatchObject({
+  expect(await save(form)).toMatchObject({
     confirmation: 'Saved offline. Will upload when online.',
   })
   expect(named(form.username)).toContainEqual(expect.objectContaining({ sync_status: 'UNSYNCED', id: null }))
@@ -82,7 +85,7 @@ it('creates an account offline, keeps its password out of storage, and sends it 
 it('asks for the password again when the screen was left before the account arrived', async () => {
   const form = officer()
   disturb({ path: '/users', method: 'POST', status: 503, body: { success: false } })
-  await records.saveUser(form)
+  await save(form)
   records.stop()
   records = screen()
   await records.loadUsers()
@@ -102,23 +105,28 @@ it.each([
     'FAILED',
   ],
   [500, {}, { confirmation: 'Saved offline. Will upload when connection improves.' }, 'UNSYNCED'],
-  [429, { message: 'Slow down' }, { closesAfterMs: 1100 }, 'FAILED'],
+  [
+    429,
+    { message: 'Slow down' },
+    { confirmation: 'Saved offline. Will upload when connection improves.' },
+    'UNSYNCED',
+  ],
 ])('a save answered %i', async (status, body, outcome, sync_status) => {
   const form = officer()
   disturb({ path: '/users', method: 'POST', status, body: { success: false, ...body } })
-  expect(await records.saveUser(form)).toMatchObject(outcome)
+  expect(await save(form)).toMatchObject(outcome)
   expect(named(form.username)).toMatchObject([{ sync_status }])
 
   // Corrected in the same form, it stays one account.
-  expect(await records.saveUser(form)).toMatchObject({ confirmation: 'User created and uploaded.' })
+  expect(await save(form)).toMatchObject({ confirmation: 'User created and uploaded.' })
   expect(named(form.username)).toMatchObject([{ sync_status: 'SYNCED' }])
 })
 
 it('an edit that could not be sent outlives every refresh and arrives', async () => {
   const form = officer()
-  await records.saveUser(form)
+  await save(form)
   disturb({ path: '/users/', method: 'PATCH', status: 503, times: 1, body: { success: false } })
-  await records.saveUser({ ...form, full_name: 'Ada Marlow', password: '' })
+  await save({ ...form, full_name: 'Ada Marlow', password: '' })
   for (let refresh = 0; refresh < 3; refresh += 1) await records.loadUsers()
   expect(named(form.username)).toMatchObject([{ full_name: 'Ada Marlow', sync_status: 'UNSYNCED' }])
   await records.uploadAllPendingUsers()
@@ -138,16 +146,16 @@ it.each([
   ['whose edit arrives unheard', () => disturb({ path: '/users/', method: 'PATCH', drop: 'after' })],
 ])('a blocked account stays blocked: one %s', async (_, trouble) => {
   const form = officer()
-  await records.saveUser(form)
+  await save(form)
   for (const phone of ['1', '2', '3']) {
     const opened = openForm(form.username)
-    await records.saveUser({ ...opened, phone }, opened)
+    await save({ ...opened, phone }, opened)
   }
   blockOnServer(form.username)
   const opened = openForm(form.username)
   await records.followServer()
   trouble()
-  await records.saveUser({ ...opened, phone: '4' }, opened)
+  await save({ ...opened, phone: '4' }, opened)
   await records.uploadAllPendingUsers()
   expect(onServer(form.username)).toMatchObject([{ is_active: false, phone: '4' }])
   expect(named(form.username)).toMatchObject([{ is_active: false, phone: '4', sync_status: 'SYNCED' }])
@@ -155,10 +163,10 @@ it.each([
 
 it('an edit that waits takes back nothing that somebody else has changed since', async () => {
   const form = officer()
-  await records.saveUser(form)
+  await save(form)
   const opened = openForm(form.username)
   disturb({ path: '/users/', method: 'PATCH', drop: 'before' })
-  await records.saveUser({ ...opened, phone: '5' }, opened)
+  await save({ ...opened, phone: '5' }, opened)
   blockOnServer(form.username)
   await records.uploadAllPendingUsers()
   expect(onServer(form.username)).toMatchObject([{ is_active: false, phone: '5' }])
@@ -166,7 +174,7 @@ it('an edit that waits takes back nothing that somebody else has changed since',
 
 it('an account that older versions kept in two rows becomes one, as the server has it', async () => {
   const form = officer()
-  await records.saveUser(form)
+  await save(form)
   const [row] = named(form.username)
   const old = { ...row!, last_synced_record_version: undefined, full_name: 'Long Ago' }
   await dbPut('users_local', { ...old, record_version: 9 })
@@ -178,9 +186,8 @@ it('an account that older versions kept in two rows becomes one, as the server h
 
 it('a status that was changed offline is not taken back by the server’s list', async () => {
   const form = officer()
-  await records.saveUser(form)
+  await save(form)
   disturb({ path: '/status', status: 503, body: { success: false } })
-  disturb({ path: '/users/', method: 'PATCH', status: 503, body: { success: false } })
   await records.toggleUserActive(named(form.username)[0]!)
   await records.loadUsers()
   expect(named(form.username)).toMatchObject([{ is_active: false }])
@@ -189,18 +196,32 @@ it('a status that was changed offline is not taken back by the server’s list',
   expect(onServer(form.username)).toMatchObject([{ is_active: false }])
 })
 
-it('takes the server’s account in place of one that exists there already', async () => {
-  const form = officer()
-  await records.saveUser(form)
-  const again = officer({ username: form.username, full_name: 'Somebody Else' })
-  expect(await records.saveUser(again)).toMatchObject({ closesAfterMs: 900 })
-  expect(named(form.username)).toMatchObject([{ full_name: 'Ada Ferrow', sync_status: 'SYNCED' }])
+it('takes the server’s account in place of one that exists there already, of the same person only', async () => {
+  const form = officer({ phone: '+990 1' })
+  await save(form)
+  const again = officer({ username: form.username })
+  expect(await save(again)).toMatchObject({ closesAfterMs: 900 })
+  expect(named(form.username)).toMatchObject([{ phone: '+990 1', sync_status: 'SYNCED' }])
+
+  const namesake = officer({ username: form.username, phone: '+990 2' })
+  expect(await save(namesake)).toEqual({ error: 'Username or email already taken.' })
+  expect(named(form.username)).toMatchObject([
+    { phone: '+990 1' },
+    {
+      phone: '+990 2',
+      sync_status: 'FAILED',
+      last_sync_error: expect.stringContaining('Choose a different'),
+    },
+  ])
+  namesake.username = 'ada.ferrow.second'
+  expect(await save(namesake)).toMatchObject({ confirmation: 'User created and uploaded.' })
+  expect(await signsIn('ada.ferrow.second', 'topsecret1')).toBe(true)
 })
 
 it('says nothing of a repair when nothing was repaired', async () => {
   const form = officer()
   disturb({ path: '/users', method: 'POST', status: 400, times: 5, body: { success: false, message: 'No.' } })
-  await records.saveUser(form)
+  await save(form)
   await records.repairAllDamagedUsers()
   expect(notices.at(-1)).toMatch(/^Still rejected/)
 })
@@ -208,8 +229,8 @@ it('says nothing of a repair when nothing was repaired', async () => {
 it('corrects an account that had arrived though its answer was lost', async () => {
   const form = officer()
   disturb({ path: '/users', method: 'POST', drop: 'after' })
-  await records.saveUser(form)
-  await records.saveUser({ ...form, full_name: 'Ada Marlow', password: 'another-one' })
+  await save(form)
+  await save({ ...form, full_name: 'Ada Marlow', password: 'another-one' })
   expect(onServer(form.username)).toMatchObject([{ full_name: 'Ada Marlow' }])
   expect(await signsIn(form.username, 'another-one')).toBe(true)
 })
@@ -217,9 +238,9 @@ it('corrects an account that had arrived though its answer was lost', async () =
 it('keeps what was changed while the account was on its way', async () => {
   const form = officer()
   disturb({ path: '/users', method: 'POST', drop: 'before' })
-  await records.saveUser(form)
+  await save(form)
   disturb({ path: '/users', method: 'POST', delayMs: 100 })
-  const upload = records.uploadUserRecord({ client_uuid: form.key! })
+  const upload = records.uploadUserRecord(named(form.username)[0]!)
   await vi.waitFor(() => expect(server.controls!.requests('/users', 'POST')).toHaveLength(2))
   await records.toggleUserActive(named(form.username)[0]!)
   await upload
@@ -230,9 +251,9 @@ it('keeps what was changed while the account was on its way', async () => {
 
 it('sends a refused edit too when the status is changed after it', async () => {
   const form = officer()
-  await records.saveUser(form)
+  await save(form)
   disturb({ path: '/users/', method: 'PATCH', status: 429 })
-  await records.saveUser({ ...form, full_name: 'Ada Marlow', password: '' })
+  await save({ ...form, full_name: 'Ada Marlow', password: '' })
   await records.toggleUserActive(named(form.username)[0]!)
   await vi.waitFor(() => expect(named(form.username)).toMatchObject([{ sync_status: 'SYNCED' }]))
   expect(onServer(form.username)).toMatchObject([{ full_name: 'Ada Marlow', is_active: false }])
@@ -240,10 +261,10 @@ it('sends a refused edit too when the status is changed after it', async () => {
 
 it('a new password that could not be sent arrives later, or is asked for again', async () => {
   const form = officer()
-  await records.saveUser(form)
+  await save(form)
   for (const password of ['second-one', 'third-one']) {
     disturb({ path: '/users/', method: 'PATCH', drop: 'before' })
-    await records.saveUser({ ...form, password })
+    await save({ ...form, password })
     if (password === 'third-one') {
       records.stop()
       records = screen()
@@ -260,8 +281,9 @@ it('a new password that could not be sent arrives later, or is asked for again',
 it('sends an account that another tab gave up for want of its password', async () => {
   const form = officer()
   disturb({ path: '/users', method: 'POST', drop: 'before' })
-  await records.saveUser(form)
-  const otherTab = screen()
+  await save(form)
+  vi.resetModules()
+  const otherTab = (await import('./userRecords')).createUserRecords(host)
   await otherTab.loadUsers()
   await otherTab.uploadAllPendingUsers()
   expect(onServer(form.username)).toHaveLength(0)
@@ -273,7 +295,7 @@ it('sends an account that another tab gave up for want of its password', async (
 it('shows and sends nothing of another district’s accounts that lie on the same phone', async () => {
   const form = officer()
   disturb({ path: '/users', method: 'POST', drop: 'before' })
-  await records.saveUser(form)
+  await save(form)
   const everybody = records.state.rows.length
 
   signedIn = { ...findAccount(server.database, 'district_supervisor')!, district_code: 'Elsewhere' }
