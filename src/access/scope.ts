@@ -47,8 +47,11 @@ function scopeField(role: string | null | undefined) {
   return 'country_code'
 }
 
-/** Names what a user sees: another role or another place is another area. */
-export const areaOf = (user: ScopedUser): string => [user.role_key, user[scopeField(user.role_key)]].join(':')
+/** Names the records that a user sees. */
+export function areaOf(user: ScopedUser): string {
+  const field = scopeField(user.role_key)
+  return `${field}:${user[field]}`
+}
 
 /** Whether a user sees a record. Unlike `roleScope`, no code stands in for a missing one. */
 export function isInUserScope(

@@ -22,3 +22,26 @@ export function noteServerTime(serverTime: unknown): void {
   const there = typeof serverTime === 'string' ? parseServerTime(serverTime) : null
   if (there) writeText(SKEW_KEY, String(there.getTime() - Date.now()))
 }
+
+/**
+ * Tells the time on the server by the records that it lists: its clock stands no earlier than at their latest
+ * change, and goes on from there. Null until a record has told. Whoever asks for changes "since" asks by this
+ * time: a phone's clock may be hours ahead.
+ */
+export function followServerClock() {
+  let time = -Infinity
+  let heardAt = 0
+  return (listed: readonly { updated_at?: unknown }[]): string | null => {
+    const now = performance.now()
+    const changes = listed.map(({ updated_at }) => parseServerTime(updated_at)?.getTime() ?? -Infinity)
+    time = Math.max(time + now - heardAt, ...changes)
+    heardAt = now
+    return time === -Infinity ? null : toRecordTime(new Date(time))
+  }
+}
+
+const OVERLAP_MS = 60_000
+
+/** From when on to ask for changes: the server may date one a little earlier than it shows it. */
+export const shortlyBefore = (time: string): string =>
+  toRecordTime(new Date((parseServerTime(time)?.getTime() ?? 0) - OVERLAP_MS))

@@ -3,7 +3,7 @@ import type { ScopeCodes, SyncFields } from '@/db/recordTypes'
 import { createFigures } from './registerFigures'
 import { createRegisterList } from './registerList'
 import { createChangePull } from './serverChanges'
-import type { RegisterRow, StoredRegister, Traits } from './storedRegister'
+import type { ListedItem, RegisterRow, StoredRegister, Traits } from './storedRegister'
 
 /**
  * A register while somebody looks at it: its list under filters that may change at any time, its figures, and what
@@ -12,7 +12,7 @@ import type { RegisterRow, StoredRegister, Traits } from './storedRegister'
 export function openRegister<
   Kept extends SyncFields & ScopeCodes,
   Row extends RegisterRow,
-  Item extends { client_uuid?: string },
+  Item extends ListedItem,
   Looks extends Traits,
   Filters,
   Figure extends string,
@@ -22,7 +22,7 @@ export function openRegister<
   /** "list" is a whole reload, "changes" a pull. */
   onAnswer?: (to: 'list' | 'changes') => void,
 ) {
-  const { logName, cursorKey, isNarrowed, fetchPage, storeItems } = register.source
+  const { store, logName, cursorKey, isNarrowed, fetchPage, storeItems } = register.source
   const { figures, pending, held, count, hear } = createFigures(register)
 
   const recount = (): Promise<void> =>
@@ -32,8 +32,7 @@ export function openRegister<
 
   const list = createRegisterList(register, filters, {
     recount,
-    onAnswer(askedAt) {
-      changes.countFrom(askedAt)
+    onAnswer() {
       hear(isNarrowed(filters) ? null : list.state.serverTotal)
       onAnswer?.('list')
     },
@@ -46,6 +45,7 @@ export function openRegister<
   }
 
   const changes = createChangePull<Item>({
+    store,
     logName,
     cursorKey,
     fetchChanges: (page, changedSince) => fetchPage(filters, { page, changedSince }),

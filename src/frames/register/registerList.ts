@@ -2,7 +2,6 @@ import { shallowReactive } from 'vue'
 import { messageOf } from '@/core/errors'
 import type { Listed } from '@/core/http'
 import { useOnline } from '@/frames/useOnline'
-import { serverNow } from '@/sync/serverTime'
 import type { Found, PageRequest, Tally } from './storedRegister'
 
 /** Most rows that a register's list ever holds. */
@@ -30,8 +29,8 @@ export interface ListSource<Row, Item, Filters> {
 interface Surroundings {
   /** More records are known, here or on the server. */
   recount?: () => Promise<unknown>
-  /** The server has answered a whole reload that was asked for at this time. */
-  onAnswer?: (askedAt: string) => void
+  /** The server has answered a whole reload. */
+  onAnswer?: () => void
 }
 
 /** A row that says the same as before stays the same object, so that nothing is drawn again for it. */
@@ -129,14 +128,13 @@ export function createRegisterList<Row extends { client_uuid: string }, Item, Fi
       })
       await (askServerAfter ? pause(askServerAfter) : drawn)
       if (isOvertaken()) return
-      const askedAt = serverNow()
       const answer = await fetchPage(1)
       if (isOvertaken()) return
       if (answer) await takeOver(answer)
       if (isOvertaken()) return
       state.isAnswered = answer !== null
       if (answer) {
-        onAnswer?.(askedAt)
+        onAnswer?.()
         await refresh()
       }
       if (isOvertaken()) return

@@ -1,33 +1,48 @@
+import { areaOf } from '@/access/scope'
+import { readSignedInUser } from '@/access/session'
+import { DAY_MS } from '@/core/durations'
 import { messageOf } from '@/core/errors'
 import type { Listed } from '@/core/http'
+import { parseRecordTime, toRecordTime } from '@/core/recordTime'
 import { readText, writeText } from '@/core/storage'
+import { storeRevision } from '@/db/changes'
+import type { StoreName } from '@/db/schema'
 import { useOnline } from '@/frames/useOnline'
-import { serverNow } from '@/sync/serverTime'
+import { followServerClock, shortlyBefore } from '@/sync/serverTime'
 
 /** After a long absence the newest changes are enough; older records come up to date when they are listed. */
 const MOST_PULLED_PAGES = 50
 
 interface ChangeSource<Item> {
+  store: StoreName
   logName: string
-  /** Local-storage key: up to when the server's changes have been taken over. */
+  /** Local-storage key: up to when the server's changes have been taken over, by its own clock. */
   cursorKey: string
   /** A page of what changed since then, whatever the filters say; null when no usable answer came. */
   fetchChanges: (page: number, since: string | null) => Promise<Listed<Item> | null>
   take: (items: readonly Item[]) => Promise<unknown>
-  /** Everything that had changed is taken over. */
+  /** Changes have been taken over. */
   onTaken?: () => Promise<void>
 }
 
 interface Pull {
   since: string | null
-  startedAt: string
+  /** The server's time when it began. */
+  begun: string | null
   page: number
   taken: number
 }
 
+const monthBefore = (time: string) =>
+  toRecordTime(new Date((parseRecordTime(time)?.getTime() ?? 0) - 30 * DAY_MS))
+
 /** Brings what changed on the server into a register. An interrupted pull goes on where it stopped. */
-export function createChangePull<Item>(source: ChangeSource<Item>) {
+export function createChangePull<Item extends { updated_at?: unknown }>(source: ChangeSource<Item>) {
+  const { store, cursorKey } = source
+  /** Whose changes they were. Older builds wrote none, and went by the phone's clock. */
+  const areaKey = `${cursorKey}_area`
   const online = useOnline()
+  const timeOnServer = followServerClock()
   let waiting: ReturnType<typeof setTimeout> | undefined
   let isPulling = false
   let interrupted: Pull | null = null
@@ -35,11 +50,13 @@ export function createChangePull<Item>(source: ChangeSource<Item>) {
   /** Takes all pages of a pull; false when an answer is missing. */
   async function takePages(pull: Pull): Promise<boolean> {
     for (let more = true; more; pull.page += 1) {
-      const answer = await source.fetchChanges(pull.page, pull.since)
+      const answer = await source.fetchChanges(pull.page, pull.since && shortlyBefore(pull.since))
       if (!answer) return false
       const { items } = answer
       if (items.length) await source.take(items)
       pull.taken += items.length
+      const time = timeOnServer(items)
+      if (pull.page === 1) pull.begun = time
       // Without a mark everything counts as changed; the newest page is enough to begin with.
       const pages = pull.since === null ? 1 : Math.min(answer.pages ?? 1, MOST_PULLED_PAGES)
       more = items.length > 0 && pull.page < pages
@@ -47,20 +64,35 @@ export function createChangePull<Item>(source: ChangeSource<Item>) {
     return true
   }
 
+  /** Takes over what has changed; true when more is to be asked for. */
+  async function pullChanges(): Promise<boolean> {
+    const area = areaOf(readSignedInUser())
+    const held = readText(cursorKey)
+    const since = readText(areaKey) === area ? held : null
+    const pull = interrupted?.since === since ? interrupted : { since, begun: null, page: 1, taken: 0 }
+    interrupted = pull
+    const revision = storeRevision(store)
+    if (!(await takePages(pull))) return false
+    interrupted = null
+    const { begun } = pull
+    // Nobody knows since when this device has missed changes.
+    const isBehind = since === null && held !== null && begun !== null
+    if (begun && begun > (since ?? '')) {
+      writeText(cursorKey, isBehind ? monthBefore(begun) : begun)
+      writeText(areaKey, area)
+    }
+    if (storeRevision(store) !== revision) {
+      await source.onTaken?.()
+      console.log(`${source.logName} Background sync: ${pull.taken} records updated`)
+    }
+    return isBehind
+  }
+
   async function pullNow(): Promise<void> {
     if (isPulling || !online.value) return
     isPulling = true
-    const since = readText(source.cursorKey)
-    const pull: Pull =
-      interrupted?.since === since ? interrupted : { since, startedAt: serverNow(), page: 1, taken: 0 }
-    interrupted = pull
     try {
-      if (!(await takePages(pull))) return
-      interrupted = null
-      if (!pull.taken) return
-      writeText(source.cursorKey, pull.startedAt)
-      await source.onTaken?.()
-      console.log(`${source.logName} Background sync: ${pull.taken} records updated`)
+      while (await pullChanges());
     } catch (error) {
       console.warn(`${source.logName} backgroundServerSync`, messageOf(error))
     } finally {
@@ -77,10 +109,5 @@ export function createChangePull<Item>(source: ChangeSource<Item>) {
     waiting = setTimeout(() => void pullNow(), delayMs)
   }
 
-  /** The list was asked for at this time. An older mark stays: what changed since then is still to be pulled. */
-  function countFrom(time: string): void {
-    if (readText(source.cursorKey) === null) writeText(source.cursorKey, time)
-  }
-
-  return { pullNow, pullAfter, cancel, countFrom }
+  return { pullNow, pullAfter, cancel }
 }

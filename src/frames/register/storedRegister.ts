@@ -34,6 +34,12 @@ function countIn(tally: Tally, { isThere }: { isThere: boolean }): void {
   if (!isThere) tally.unheard += 1
 }
 
+/** A record as the server lists it. */
+export interface ListedItem {
+  client_uuid?: string
+  updated_at?: unknown
+}
+
 export interface PageRequest {
   page: number
   size?: number
@@ -44,7 +50,7 @@ export interface PageRequest {
 export interface RegisterSource<
   Kept extends Stored,
   Row extends RegisterRow,
-  Item extends { client_uuid?: string },
+  Item extends ListedItem,
   Looks extends Traits,
   Filters,
   Figure extends string,
@@ -52,7 +58,7 @@ export interface RegisterSource<
   store: 'primary_screenings' | 'secondary_screenings'
   /** Begins the register's lines in the console. */
   logName: string
-  /** Local-storage key: up to when the server's changes have been taken over. */
+  /** Local-storage key: up to when the server's changes have been taken over, by its own clock. */
   cursorKey: string
   toRow: (record: Kept) => Row
   /** Records that are no news to anybody stay out. */
@@ -102,7 +108,7 @@ export interface Found<Row> {
 export function createStoredRegister<
   Kept extends Stored,
   Row extends RegisterRow,
-  Item extends { client_uuid?: string },
+  Item extends ListedItem,
   Looks extends Traits,
   Filters,
   Figure extends string,
@@ -226,7 +232,7 @@ export function createStoredRegister<
 export type StoredRegister<
   Kept extends Stored,
   Row extends RegisterRow,
-  Item extends { client_uuid?: string },
+  Item extends ListedItem,
   Looks extends Traits,
   Filters,
   Figure extends string,

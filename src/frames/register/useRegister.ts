@@ -7,7 +7,7 @@ import { followWrites } from './followWrites'
 import { useOpenFromAddress } from './openFromAddress'
 import { openRegister } from './openRegister'
 import { REGISTER_LIST_CAP, REGISTER_PAGE_SIZE } from './registerList'
-import type { RegisterRow, StoredRegister, Traits } from './storedRegister'
+import type { ListedItem, RegisterRow, StoredRegister, Traits } from './storedRegister'
 
 const REGISTER_POLL_MS = 60_000
 const SEARCH_PAUSE_MS = 350
@@ -28,7 +28,7 @@ interface RegisterOptions<Row, Filters> {
 export function useRegister<
   Kept extends SyncFields & ScopeCodes,
   Row extends RegisterRow,
-  Item extends { client_uuid?: string },
+  Item extends ListedItem,
   Looks extends Traits,
   Filters extends { search: string },
   Figure extends string,

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
-import { screeningsOf, storeScreening } from '@server/domain/screenings'
+import { screeningsOf, storeScreening, voidScreening as voidThere } from '@server/domain/screenings'
 import { newUuid } from '@/core/ids'
 import { openRegister } from '@/frames/register/openRegister'
 import { dbDelete, dbGet, dbGetAll, dbPut, dbPutBatch } from '@/db/operations'
@@ -210,22 +210,38 @@ describe("a supervisor's register", () => {
 describe('a pull of changes', () => {
   it('takes every page of them, whatever the filters, and then only what is newer', async () => {
     const list = register({ gender: 'FEMALE' })
-    await list.reload()
+    onServer(screening(500))
+    await list.changes.pullNow()
     letMinutesPass(10)
     onServer(...range(0, 230).map((minutes) => screening(minutes)))
     letMinutesPass(10)
     await list.changes.pullNow()
-    expect(list.figures.value!.total).toBe(230)
+    expect(list.figures.value!.total).toBe(231)
     expect(list.names()).toEqual([])
+    onServer(screening(-20))
+    await list.changes.pullNow()
     controls().reset()
-    letMinutesPass(1)
     await list.changes.pullNow()
     expect(controls().requests('/primary-records')).toHaveLength(1)
-    expect(kept.get(CURSOR)).toBe('2026-03-10 12:20:00')
+    expect(list.figures.value!.total).toBe(232)
+  })
+
+  it('has no gap where an older build went by a clock that was hours ahead', async () => {
+    const listed = screening(10 * 24 * 60)
+    onServer(listed)
+    const list = register()
+    await list.reload()
+    letMinutesPass(60)
+    voidThere(server.database, [...screeningsOf(server.database).all()][0]!, 'Captured twice')
+    onServer(...range(0, 150).map((minutes) => screening(minutes)))
+    kept.set(CURSOR, '2026-03-10 16:00:00')
+    await list.changes.pullNow()
+    expect(list.figures.value).toMatchObject({ total: 151, voided: 1 })
   })
 
   it('goes on where it broke off', async () => {
     kept.set(CURSOR, '2026-03-10 11:00:00')
+    kept.set(`${CURSOR}_area`, `poe_code:${officer.poe_code}`)
     onServer(...range(0, 230).map((minutes) => screening(minutes)))
     const list = register()
     controls().disturb({ path: '/primary-records', delayMs: 1 })

@@ -1,6 +1,6 @@
 import { formatCalendarDate, formatRecordTime } from '@/core/recordTime'
 import { fetchedFrom } from './period'
-import type { Fetching } from './serverRecords'
+import { comeOf, type Fetching, type Pull } from './serverRecords'
 
 /** A phrase and its values, for the screen in the officer's language and for the paper as it stands. */
 export type Remark = readonly [phrase: string, values: Record<string, string>]
@@ -9,10 +9,13 @@ export interface Missing {
   remarks: readonly Remark[]
   /** Nothing that belongs to the period is known to be missing. */
   isComplete: boolean
-  /** Work is under way that will complete the report. */
-  isOnItsWay: boolean
   /** How far that is, when it is known. */
-  progress: { done: number; of: number } | null
+  progress: Progress | null
+}
+
+export interface Progress {
+  done: number
+  of: number
 }
 
 interface Known {
@@ -21,6 +24,8 @@ interface Known {
   readUpTo: string | null
   /** What the device has of each kind of the server's records; null before it has looked. */
   fetching: readonly (Fetching | null)[]
+  /** How many of the missing records have come, as far as the server has said how many there are. */
+  progress: Progress | null
   isFetching: boolean
   /** Long enough for an officer to wonder. */
   isSlow: boolean
@@ -30,7 +35,19 @@ interface Known {
 
 const figure = (count: number) => count.toLocaleString('en-GB')
 
-function serverRemark({ fetching, isFetching, hasAnswered }: Known, progress: Missing['progress']): Remark[] {
+/** How much has come; null while it is not known of every kind of record how many there are. */
+export function progressOf(states: readonly Fetching[], pulls: ReadonlySet<Pull>): Progress | null {
+  const unfinished = states.filter(({ isWhole }) => !isWhole)
+  if (!unfinished.length || unfinished.some((state) => !state.pulls.length)) return null
+  const sum = { done: 0, of: 0 }
+  for (const pull of pulls) {
+    sum.done += comeOf(pull)
+    sum.of += pull.total ?? 0
+  }
+  return sum.of ? sum : null
+}
+
+function serverRemark({ fetching, isFetching, hasAnswered, progress }: Known): Remark[] {
   const known = fetching.filter((each) => each !== null)
   if (known.some(({ isWhole }) => !isWhole)) {
     const counts = progress && { done: figure(progress.done), of: figure(progress.of) }
@@ -49,17 +66,10 @@ function serverRemark({ fetching, isFetching, hasAnswered }: Known, progress: Mi
 
 /** What a report does not hold yet, or can't. */
 export function missingFrom(known: Known): Missing {
-  const { period, readUpTo, fetching, isFetching, isSlow } = known
-  const parts = fetching.flatMap((each) => each?.progress ?? [])
-  const progress = parts.length
-    ? {
-        done: parts.reduce((sum, { done }) => sum + done, 0),
-        of: parts.reduce((sum, { of }) => sum + of, 0),
-      }
-    : null
+  const { period, readUpTo, fetching, progress, isFetching, isSlow } = known
   const isUnderWay = readUpTo !== null || isFetching
   const remarks: Remark[] = []
-  if (readUpTo === null) remarks.push(...serverRemark(known, progress))
+  if (readUpTo === null) remarks.push(...serverRemark(known))
   else
     remarks.push([
       'From {day} on so far; older records are being read.',
@@ -75,7 +85,6 @@ export function missingFrom(known: Known): Missing {
   return {
     remarks,
     isComplete: readUpTo === null && fetching.every((each) => !each || each.isWhole),
-    isOnItsWay: readUpTo !== null || fetching.some((each) => !each || (isFetching && !each.isWhole)),
     progress: isFetching && isSlow ? progress : null,
   }
 }

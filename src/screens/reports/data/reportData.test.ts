@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp, nextTick, ref, shallowRef, type App } from 'vue'
 import { readSignedInUser } from '@/access/session'
-import { DAY_MS } from '@/core/durations'
+import { DAY_MS, HOUR_MS } from '@/core/durations'
 import { toRecordTime } from '@/core/recordTime'
 import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
 import type { PrimaryScreening, SecondaryCase } from '@/db/recordTypes'
@@ -43,25 +43,27 @@ const items = (count: number, fields: object = {}) =>
     poe_code: HERE,
     record_version: 3,
     captured_at: daysAgo(2),
+    updated_at: daysAgo(2 + at / 100),
     ...fields,
   }))
 
-/** The server's register: 200 to a page. `status` may refuse a page. */
+/** The server's registers: 200 to a page. `status` may refuse a page. */
 function serverLists(
-  records: () => (Record<string, unknown> & { changed_at?: string })[],
-  status: (page: number) => number = () => 200,
+  records: (path: string) => (Record<string, unknown> & { updated_at?: string })[],
+  status: (page: number, path: string) => number = () => 200,
 ) {
   const asked: Record<string, string>[] = []
   vi.stubGlobal('fetch', async (address: string) => {
-    const query = Object.fromEntries(new URL(address).searchParams)
+    const { searchParams, pathname } = new URL(address)
+    const query = Object.fromEntries(searchParams)
     asked.push(query)
     const page = Number(query.page)
-    if (status(page) !== 200) return Response.json({ success: false }, { status: status(page) })
-    const found = records().filter(
-      ({ captured_at, opened_at, changed_at = '' }) =>
+    if (status(page, pathname) !== 200) return Response.json({ success: false }, { status: 500 })
+    const found = records(pathname).filter(
+      ({ captured_at, opened_at, updated_at = '' }) =>
         (!query.date_from || String(captured_at ?? opened_at) >= query.date_from) &&
         (!query.date_to || String(captured_at ?? opened_at).slice(0, 10) <= query.date_to) &&
-        (!query.updated_after || changed_at >= query.updated_after),
+        (!query.updated_after || updated_at >= query.updated_after),
     )
     const data = {
       items: found.slice((page - 1) * 200, page * 200),
@@ -74,13 +76,19 @@ function serverLists(
 }
 
 /** A report's screen, once its first load is through. */
-async function openScreen<Row extends ScreeningRow | CaseRow>(source: ReportSource<Row>) {
+async function openScreen<Row extends ScreeningRow | CaseRow>(
+  source: ReportSource<Row>,
+  ...others: ReportSource<CaseRow>[]
+) {
   const list = scopedList(source)
   const period = ref('30d')
   let report!: ReturnType<typeof useReportData>
   app = createApp({
     setup() {
-      report = useReportData([list], { logName: '[T]', period: () => period.value })
+      report = useReportData([list, ...others.map(scopedList)], {
+        logName: '[T]',
+        period: () => period.value,
+      })
       return () => null
     },
   })
@@ -115,7 +123,7 @@ it('fetches the whole period, however much it is, and keeps it for days without 
   const screen = await openScreen(SCREENINGS)
   expect(screen.shown()).toHaveLength(1501)
   expect(screen.remarks()).toEqual([])
-  expect(asked.map(({ page }) => page)).toEqual(['1', '2', '3', '4', '5', '6', '7', '8'])
+  expect(asked.map(({ page }) => page)).toEqual([...'12345678', '1'])
   app!.unmount()
 
   vi.stubGlobal('fetch', async () => Promise.reject(new TypeError('no network')))
@@ -126,32 +134,64 @@ it('fetches the whole period, however much it is, and keeps it for days without 
 
 it('says what is missing when the server gives up, and goes on from there', async () => {
   let isDown = true
+  const there = items(700)
   const asked = serverLists(
-    () => items(700),
+    () => there,
     (page) => (isDown && page === 3 ? 500 : 200),
   )
   const { report, remarks, shown } = await openScreen(SCREENINGS)
   expect(shown()).toHaveLength(400)
   expect(remarks()).toEqual(['Not complete: the server has given 400 of 700 records.'])
 
+  // Whoever was screened meanwhile stands on the first page.
+  const latest = { ...items(1)[0]!, client_uuid: 'new', captured_at: daysAgo(0), updated_at: daysAgo(0) }
+  there.unshift(latest)
   isDown = false
   asked.length = 0
-  await report.loadReport()
-  expect(asked.map(({ page }) => page)).toEqual(['3', '4'])
-  expect(shown()).toHaveLength(700)
+  expect(await report.whenWhole()).toBe(true)
+  expect(asked.map(({ page }) => page)).toEqual(['1', '3', '4', '1'])
+  expect(shown()).toHaveLength(701)
+  expect(shown()).toContain('new')
   expect(remarks()).toEqual([])
+})
+
+it('counts what has come of all records until everything is there', async () => {
+  let lastPage = 2
+  serverLists(
+    (path) => items(path.endsWith('/primary-records') ? 900 : 500),
+    (page, path) => (page > lastPage && path.endsWith('/primary-records') ? 500 : 200),
+  )
+  const { report, remarks } = await openScreen(SCREENINGS, CASES)
+  expect(remarks()).toEqual(['Not complete: the server has given 900 of 1,400 records.'])
+  lastPage = 3
+  await report.loadReport()
+  expect(remarks()).toEqual(['Not complete: the server has given 1,100 of 1,400 records.'])
+})
+
+it.each([3, -3])('hears of new travellers on a phone whose clock is %i hours ahead', async (hours) => {
+  const rows = items(1)
+  serverLists(() => rows)
+  const now = Date.now()
+  vi.useFakeTimers({ toFake: ['Date'], now: now + hours * HOUR_MS })
+  const { report, shown } = await openScreen(SCREENINGS)
+  rows.unshift({ ...rows[0]!, client_uuid: 'new', updated_at: toRecordTime(new Date(now)) })
+  await report.loadReport()
+  expect(shown()).toEqual(['new', 's0'])
 })
 
 it('reads and fetches a longer period when it is chosen, and the paper waits for it', async () => {
   await held('old', { captured_at: daysAgo(60) })
-  const asked = serverLists(() => [...items(1), ...items(1, { client_uuid: 'o1', captured_at: daysAgo(50) })])
+  const asked = serverLists(() => [
+    ...items(1),
+    ...items(1, { client_uuid: 'o1', captured_at: daysAgo(50), updated_at: daysAgo(50) }),
+  ])
   const { report, period, shown } = await openScreen(SCREENINGS)
   expect(shown()).not.toContain('o1')
   period.value = '90d'
   await nextTick()
   expect(await report.whenWhole()).toBe(true)
   expect(shown()).toEqual(['o1', 'old', 's0'])
-  expect(asked.at(-1)).toMatchObject({
+  expect(asked.at(-2)).toMatchObject({
     date_from: daysAgo(90).slice(0, 10),
     date_to: daysAgo(30).slice(0, 10),
   })
@@ -170,7 +210,7 @@ it('follows a case that another device closes; its own unsent work stays', async
     client_uuid: 'c1',
     id: 4,
     risk_level: null as string | null,
-    changed_at: opened_at,
+    updated_at: opened_at,
   }
   serverLists(() => [there, { ...there, client_uuid: 'own', id: 5, case_status: 'CLOSED' }])
   const { report, rows } = await openScreen(CASES)
@@ -184,7 +224,7 @@ it('follows a case that another device closes; its own unsent work stays', async
     case_status: 'CLOSED',
     risk_level: 'CRITICAL',
     record_version: 2,
-    changed_at: daysAgo(0),
+    updated_at: daysAgo(0),
     top_disease: { disease_code: 'cholera', confidence: 60 },
   })
   await report.loadReport()
@@ -266,7 +306,7 @@ it('waits twelve seconds for a server that does not answer, and no longer', asyn
     readSince: async () => {},
     source: {
       readSince: async () => [],
-      stateOf: async () => ({ isWhole: false, progress: null, asOf: null }),
+      stateOf: async () => ({ isWhole: false, pulls: [], asOf: null }),
       fetchRest: () => new Promise<never>(() => {}),
     },
   }

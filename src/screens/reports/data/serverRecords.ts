@@ -3,10 +3,10 @@ import type { SessionRecord } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { DAY_MS } from '@/core/durations'
 import { listedIn, requestJson, type RequestOptions } from '@/core/http'
-import { parseRecordTime, toRecordTime } from '@/core/recordTime'
+import { nowTimestamp } from '@/core/recordTime'
 import { dbGet, dbPut } from '@/db/operations'
 import { STORES, type StoreName } from '@/db/schema'
-import { serverNow } from '@/sync/serverTime'
+import { followServerClock, shortlyBefore } from '@/sync/serverTime'
 import { utcDay } from './period'
 
 /* Which of the server's records this device has, and how it gets the others. */
@@ -14,16 +14,16 @@ import { utcDay } from './period'
 const PAGE_SIZE = 200
 /** After a longer absence a period is fetched anew: its changes alone would be more. */
 const LONGEST_ABSENCE_DAYS = 30
-/** The server may date a change a little earlier than it shows it. */
-const OVERLAP_MS = 5 * 60_000
 
-interface Pull {
+/** Records that come page by page. */
+export interface Pull {
   query: { date_from?: string; date_to?: string; updated_after?: string }
   /** The next page. */
   page: number
   /** How many records there are, when the server tells. */
   total: number | null
-  begun: string
+  /** The server's time when it began. */
+  begun: string | null
 }
 
 /** Lies beside the records, so that one is never there without the others. */
@@ -31,7 +31,9 @@ interface Taken {
   client_batch_uuid: string
   /** All of the server's records since this day are here, … */
   since: string | null
-  /** … as they were at this time. */
+  /** … with all that had changed at this time on the server's clock; null while the server has no record. */
+  mark: string | null
+  /** When it was last asked for changes, on this device's clock. */
   asOf: string | null
   /** What was broken off, by what it was for. */
   pulls: Record<string, Pull>
@@ -40,8 +42,8 @@ interface Taken {
 /** What the device has of the server's records of a period. */
 export interface Fetching {
   isWhole: boolean
-  /** How many came before the fetching was broken off, or so far. */
-  progress: { done: number; of: number } | null
+  /** What was broken off, or is on its way. */
+  pulls: readonly Pull[]
   /** Their state is the server's at this time. */
   asOf: string | null
 }
@@ -70,21 +72,26 @@ export interface Wanted extends Days {
   onPage: () => void
 }
 
-const shortlyBefore = (time: string) =>
-  toRecordTime(new Date((parseRecordTime(time)?.getTime() ?? 0) - OVERLAP_MS))
+/** How many records of a pull are here. */
+export const comeOf = ({ page, total }: Pull): number => Math.min((page - 1) * PAGE_SIZE, total ?? 0)
 
-export function createServerRecords<Item extends { client_uuid?: string }>(side: ServerSide<Item>) {
+export function createServerRecords<Item extends { client_uuid?: string; updated_at?: unknown }>(
+  side: ServerSide<Item>,
+) {
   const { store, path, order, take } = side
   const known = new Map<string, Taken>()
+  const timeOnServer = followServerClock()
   /** Once a record found no room, nothing more is remembered: after a restart it must be asked for again. */
   let hasRoom = true
+  let last: Promise<unknown> = Promise.resolve()
 
   async function takenBy(user: Partial<SessionRecord>): Promise<Taken> {
-    const client_batch_uuid = ['report', store, user.id, areaOf(user)].join(':')
-    const held = known.get(client_batch_uuid)
-    const stored = held ?? ((await dbGet(STORES.SYNC_BATCHES, client_batch_uuid)) as Taken | null)
+    const client_batch_uuid = ['server-records', store, user.id, areaOf(user)].join(':')
+    const kept = known.has(client_batch_uuid) ? null : await dbGet(STORES.SYNC_BATCHES, client_batch_uuid)
+    const stored = known.get(client_batch_uuid) ?? (kept as Taken | null)
     const isRecent = (stored?.asOf ?? '~') > utcDay(Date.now() - LONGEST_ABSENCE_DAYS * DAY_MS)
-    const taken = stored && isRecent ? stored : { client_batch_uuid, since: null, asOf: null, pulls: {} }
+    const taken =
+      stored && isRecent ? stored : { client_batch_uuid, since: null, mark: null, asOf: null, pulls: {} }
     known.set(client_batch_uuid, taken)
     return taken
   }
@@ -103,33 +110,32 @@ export function createServerRecords<Item extends { client_uuid?: string }>(side:
   async function stateOf(user: Partial<SessionRecord>, { period, from }: Days): Promise<Fetching> {
     const { since, asOf, pulls } = await takenBy(user)
     const isCovered = since !== null && since <= from
-    const broken = pulls.changes ?? (isCovered ? undefined : pulls[period])
+    const broken = [pulls.changes, isCovered ? undefined : pulls[period]]
     return {
       isWhole: isCovered && !pulls.changes,
-      progress: broken?.total ? { done: (broken.page - 1) * PAGE_SIZE, of: broken.total } : null,
+      pulls: broken.filter((pull) => pull !== undefined),
       asOf,
     }
   }
 
-  /**
-   * Fetches what this device lacks, page after page. It gives up when nobody wants it any more or no answer
-   * comes, and the next time it goes on from there.
-   */
-  async function fetchRest(user: Partial<SessionRecord>, wanted: Wanted): Promise<boolean> {
+  async function fetchNow(user: Partial<SessionRecord>, wanted: Wanted): Promise<boolean> {
     const taken = await takenBy(user)
     const keep = async () => {
       if (hasRoom) await dbPut(STORES.SYNC_BATCHES, taken as never).catch(() => {})
     }
 
-    async function takeAll(kind: string, begin: () => Pull['query']): Promise<Pull | null> {
-      const pull = taken.pulls[kind] ?? { query: begin(), page: 1, total: null, begun: serverNow() }
+    async function takeAll(kind: string, query: Pull['query']): Promise<Pull | null> {
+      const pull = taken.pulls[kind] ?? { query, page: 1, total: null, begun: null }
       for (;;) {
         const answer = wanted.isWanted() ? await ask(user, pull) : null
         if (!answer) return null
         if (answer.items.length) hasRoom = (await take(answer.items)) && hasRoom
-        if (answer.isLast) break
+        const time = timeOnServer(answer.items)
+        if (pull.page === 1) pull.begun = time
+        taken.mark ??= pull.begun
         pull.page += 1
         pull.total = answer.total
+        if (answer.isLast) break
         taken.pulls[kind] = pull
         await keep()
         wanted.onPage()
@@ -138,25 +144,44 @@ export function createServerRecords<Item extends { client_uuid?: string }>(side:
       return pull
     }
 
-    const { asOf } = taken
-    if (asOf !== null) {
-      const changes = await takeAll('changes', () => ({ updated_after: shortlyBefore(asOf) }))
-      if (!changes) return false
-      taken.asOf = changes.begun
+    async function catchUp(): Promise<boolean> {
+      const { mark } = taken
+      const asOf = nowTimestamp()
+      if (mark !== null) {
+        const isLeftOver = 'changes' in taken.pulls
+        const changes = await takeAll('changes', { updated_after: shortlyBefore(mark) })
+        if (!changes) return false
+        if (changes.begun && changes.begun > mark) taken.mark = changes.begun
+        // It has been some time since that was begun.
+        if (isLeftOver) return catchUp()
+      }
+      taken.asOf = asOf
+      return true
     }
-    const { since } = taken
-    if (since === null || wanted.from < since) {
-      const days = await takeAll(wanted.period, () => ({
-        date_from: wanted.from,
-        date_to: since ?? undefined,
-      }))
+
+    // The newest come first, however much of the period is still to be fetched.
+    if (!(await catchUp())) return false
+    // What a server without any record had to tell says nothing about later.
+    const since = taken.mark && taken.since
+    if (!since || wanted.from < since) {
+      const days = await takeAll(wanted.period, { date_from: wanted.from, date_to: since ?? undefined })
       if (!days) return false
       taken.since = days.query.date_from!
-      // What was fetched first may have changed before the rest came.
-      if (!taken.asOf || days.begun < taken.asOf) taken.asOf = days.begun
+      await keep()
+      if (!(await catchUp())) return false
     }
     await keep()
     return true
+  }
+
+  /**
+   * Fetches what this device lacks, page after page. It gives up when nobody wants it any more or no answer
+   * comes, and the next time it goes on from there. Two reports at once take turns.
+   */
+  function fetchRest(user: Partial<SessionRecord>, wanted: Wanted): Promise<boolean> {
+    const own = last.then(() => fetchNow(user, wanted))
+    last = own.catch(() => {})
+    return own
   }
 
   return { stateOf, fetchRest }

@@ -6,9 +6,9 @@ import { messageOf } from '@/core/errors'
 import { isOnline } from '@/core/online'
 import type { ScopeCodes } from '@/db/recordTypes'
 import { useWhileShown } from '@/ui/useWhileShown'
-import { missingFrom } from './missing'
+import { missingFrom, progressOf, type Progress } from './missing'
 import { fetchedFrom, readingSteps, utcDay } from './period'
-import type { Days, Fetching, Wanted } from './serverRecords'
+import type { Days, Fetching, Pull, Wanted } from './serverRecords'
 
 const REFRESH_MS = 30_000
 /** Whatever the server does, the screen shows what it has after this time. */
@@ -69,6 +69,9 @@ export function useReportData(
   const isFetching = ref(false)
   const isSlow = ref(false)
   const hasAnswered = ref<boolean | null>(null)
+  /** All that was fetched since something was missing. It counts until everything is there. */
+  const pulls = new Set<Pull>()
+  const progress = shallowRef<Progress | null>(null)
   /** The period that the device was last read for. */
   let readPeriod: string | null = null
   let isReading = false
@@ -97,8 +100,12 @@ export function useReportData(
     }
   }
 
-  const lookAtServerPart = (user: User, days: Days) =>
-    Promise.all(lists.map(async (list) => (list.fetching.value = await list.source.stateOf(user, days))))
+  async function lookAtServerPart(user: User, days: Days): Promise<void> {
+    const states = await Promise.all(lists.map(({ source }) => source.stateOf(user, days)))
+    lists.forEach(({ fetching }, at) => (fetching.value = states[at]!))
+    for (const pull of states.flatMap((state) => state.pulls)) pulls.add(pull)
+    progress.value = progressOf(states, pulls)
+  }
 
   /** Tells whether the server answered everything. */
   async function fetchRest(user: User, days: Days, isWanted: () => boolean): Promise<boolean> {
@@ -135,6 +142,7 @@ export function useReportData(
       const user = readSignedInUser()
       const days = { period: chosen, from: fetchedFrom(chosen) }
       today.value = utcDay(Date.now())
+      if (chosen !== readPeriod || lists.every(({ fetching }) => fetching.value?.isWhole)) pulls.clear()
       await readDevice(user, chosen, isWanted)
       await lookAtServerPart(user, days)
       isFetching.value = isOnline() && Boolean(user.id) && isWanted()
@@ -187,20 +195,17 @@ export function useReportData(
       period: period(),
       readUpTo: readUpTo.value,
       fetching: lists.map((list) => list.fetching.value),
+      progress: progress.value,
       isFetching: isFetching.value,
       isSlow: isSlow.value,
       hasAnswered: hasAnswered.value,
     }),
   )
 
-  /** Waits for what is still on its way; false when the screen was left meanwhile. */
+  /** Asks for the latest and waits for all that is on its way; false when the screen was left meanwhile. */
   async function whenWhole(): Promise<boolean> {
     isAwaited = true
-    const underWay = running
-    if (underWay && missing.value.isOnItsWay) {
-      await underWay
-      return whenWhole()
-    }
+    await refreshQuietly()
     isAwaited = false
     return isShown
   }
