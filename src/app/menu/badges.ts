@@ -3,8 +3,11 @@ import { readSignedInUser } from '@/access/session'
 import { isInUserScope } from '@/access/scope'
 import { onPageEvent } from '@/core/pageEvents'
 import { oncePerRevision } from '@/db/changes'
+import type { AlertView } from '@/db/alertTypes'
 import { dbGetByIndex } from '@/db/operations'
 import { STORES, type StoreIndex, type StoreName, type StoreRecord } from '@/db/schema'
+import { alertWithUnsent } from '@/sync/alerts/alertChanges'
+import { queue } from '@/sync/alerts/alertQueue'
 import type { MenuBadge } from './menu'
 
 const COUNT_EVERY_MS = 12_000
@@ -27,7 +30,17 @@ const scopeOfUser = () => {
 }
 
 const counters: Record<MenuBadge, () => Promise<number>> = {
-  alerts: oncePerRevision([STORES.ALERTS], () => countOpen(STORES.ALERTS, 'status', ['OPEN']), scopeOfUser),
+  alerts: oncePerRevision(
+    [STORES.ALERTS],
+    () =>
+      countOpen(
+        STORES.ALERTS,
+        'status',
+        ['OPEN'],
+        (alert) => alertWithUnsent(alert as unknown as AlertView).status === 'OPEN',
+      ),
+    () => [scopeOfUser(), ...queue.value.map(({ id }) => id)].join(),
+  ),
   referrals: oncePerRevision(
     [STORES.NOTIFICATIONS],
     () =>

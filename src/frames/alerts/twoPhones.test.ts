@@ -38,7 +38,8 @@ async function openPage() {
   const { openAlert } = await import('./openAlert')
   const { flushAlertOutbox, unsentAlertChanges } = await import('@/sync/alerts/alertOutbox')
   const { refusedWrites } = await import('@/sync/alerts/alertQueue')
-  return { openAlert, flushAlertOutbox, unsentAlertChanges, refusedWrites }
+  const changes = await import('@/sync/alerts/alertChanges')
+  return { openAlert, flushAlertOutbox, unsentAlertChanges, refusedWrites, ...changes }
 }
 
 /** A phone with an officer signed in, and the page that is open on it. */
@@ -257,6 +258,31 @@ it('keeps what waits in sight after a reload, so that the next change starts fro
   await mine.reconnect()
   expect([mine.left(), mine.refusals()]).toEqual([0, []])
   expect((await caseFile(id)).case_outcome).toMatchObject({ ...result, notes: 'In isolation' })
+})
+
+it('shows a closing in every list at once, and until a list that knows of it has arrived', async () => {
+  const id = await raise('listed')
+  const mine = await takePhone(SUPERVISOR)
+  const alert = mine.use(({ openAlert }) => openAlert(id))
+  await mine.use(() => alert.loadCaseFile())
+  const listed = (await caseFile(id)).alert
+  const toldAt = mine.use(({ momentNow }) => momentNow())
+  const shown = () =>
+    mine.use(({ alertWithUnsent, unsentShift }) => [
+      alertWithUnsent(listed, toldAt).status,
+      unsentShift(({ status }) => status !== 'CLOSED', toldAt),
+    ])
+  expect(shown()).toEqual(['OPEN', 0])
+  mine.setOnline(false)
+  await mine.use(() => alert.acknowledge())
+  expect(shown()).toEqual(['ACKNOWLEDGED', 0])
+  await mine.use(() => alert.close({ close_category: 'RESOLVED' }))
+  expect(shown()).toEqual(['CLOSED', -1])
+  await mine.reconnect()
+  expect([mine.left(), ...shown()]).toEqual([0, 'CLOSED', -1])
+  await reopen(id)
+  const later = (await caseFile(id)).alert
+  expect(mine.use(({ alertWithUnsent, momentNow }) => alertWithUnsent(later, momentNow()))).toBe(later)
 })
 
 it('adds a finding to the outcome that a colleague has recorded meanwhile, and undoes none of his', async () => {

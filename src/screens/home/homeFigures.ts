@@ -2,8 +2,10 @@ import { tWith } from '@/i18n/displayLanguage'
 import { isNationalAdmin } from '@/access/roles'
 import type { SessionRecord } from '@/access/session'
 import { shortAge } from '@/core/age'
+import type { AlertView } from '@/db/alertTypes'
 import { agoText } from '@/i18n/ago'
 import { poeDisplayName } from '@/services/poe/poeNames'
+import { unsentShift } from '@/sync/alerts/alertChanges'
 import type { WaitingWork } from '@/sync/waitingWork'
 import type { Tone } from '@/ui/tone'
 
@@ -44,8 +46,14 @@ export interface ActivityEvent {
 const UNKNOWN = '—'
 export type Figure = number | typeof UNKNOWN
 
-/** Every figure of the screen: the live counter, else the summary's. */
-export function homeFigures(summary: HomeSummary | null, live: LiveCounters | null) {
+/** What was done to alerts on this device since the figure was told counts too. */
+function alertFigure(told: Figure, toldAt: number, counts: (alert: Partial<AlertView>) => boolean): Figure {
+  if (told === UNKNOWN) return told
+  return Math.max(0, told + unsentShift((alert) => alert.status !== 'CLOSED' && counts(alert), toldAt))
+}
+
+/** Every figure of the screen: the live counter, else the summary's. `toldAt` is when the server gave them. */
+export function homeFigures(summary: HomeSummary | null, live: LiveCounters | null, toldAt = 0) {
   const today = summary?.screening_today
   const queue = summary?.referral_queue
   const cases = summary?.secondary_cases
@@ -65,9 +73,17 @@ export function homeFigures(summary: HomeSummary | null, live: LiveCounters | nu
     investigations: live?.active_cases ?? cases?.active ?? none,
     criticalInvestigations: cases?.active_critical ?? none,
     emergencies: cases?.emergency_active ?? none,
-    alerts: live?.open_alerts ?? alerts?.open ?? none,
-    criticalAlerts: live?.critical_alerts ?? alerts?.open_critical ?? none,
-    nationalAlerts: alerts?.open_national ?? none,
+    alerts: alertFigure(live?.open_alerts ?? alerts?.open ?? none, toldAt, () => true),
+    criticalAlerts: alertFigure(
+      live?.critical_alerts ?? alerts?.open_critical ?? none,
+      toldAt,
+      ({ risk_level }) => risk_level === 'CRITICAL',
+    ),
+    nationalAlerts: alertFigure(
+      alerts?.open_national ?? none,
+      toldAt,
+      ({ routed_to_level }) => routed_to_level === 'NATIONAL',
+    ),
     status: summary ? (summary.operational_status ?? 'NORMAL') : null,
   }
 }

@@ -6,6 +6,7 @@ import { listedIn, requestJson } from '@/core/http'
 import { readJson, writeJson } from '@/core/storage'
 import { pollWhileShown } from '@/frames/pollWhileShown'
 import { useOnline } from '@/frames/useOnline'
+import { momentNow } from '@/sync/alerts/alertChanges'
 import { countWaitingWork, type WaitingWork } from '@/sync/waitingWork'
 import { useWhileShown } from '@/ui/useWhileShown'
 import type { ActivityEvent, HomeSummary, LiveCounters } from './homeFigures'
@@ -57,6 +58,8 @@ export function useHomeData() {
     user: readSignedInUser() as Partial<SessionRecord>,
     summary: null as HomeSummary | null,
     live: null as LiveCounters | null,
+    /** When the server gave each of them. */
+    toldAt: { summary: 0, live: 0 },
     series: [] as Array<{ total?: number }>,
     events: [] as ActivityEvent[],
     eventsLoadedAt: null as number | null,
@@ -70,15 +73,20 @@ export function useHomeData() {
   })
 
   async function loadSummary(): Promise<void> {
+    const askedAt = momentNow()
     const summary = await read<HomeSummary>('/home/summary')
     if (!summary) return
     home.summary = summary
+    home.toldAt.summary = askedAt
     writeCached(SUMMARY, summary)
   }
 
   async function loadLive(): Promise<void> {
+    const askedAt = momentNow()
     const live = await read<LiveCounters>('/home/live')
-    if (live && home.isOnline) home.live = live
+    if (!live || !home.isOnline) return
+    home.live = live
+    home.toldAt.live = askedAt
   }
 
   async function loadTrend(): Promise<void> {

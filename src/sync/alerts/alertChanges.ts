@@ -59,6 +59,13 @@ export const withUnsent = (file: CaseFile, told = momentNow()): CaseFile =>
 export const alertWithUnsent = (alert: AlertView, told?: number): AlertView =>
   withUnsent({ alert }, told).alert!
 
+/** By how much what was done here since moves a count of alerts that the server told at that moment. */
+export const unsentShift = (counts: (alert: Partial<AlertView>) => boolean, told: number): number =>
+  [...accepted.value.slice(told), ...queue.value].reduce((shift, { seen, shows }) => {
+    if (!seen?.alert || !shows?.alert) return shift
+    return shift + Number(counts({ ...seen.alert, ...shows.alert })) - Number(counts(seen.alert))
+  }, 0)
+
 /** The server has taken the change: from now on it belongs to the device's copies. */
 export function noteAccepted(write: QueuedAlertWrite): void {
   accepted.value = [...accepted.value, write]

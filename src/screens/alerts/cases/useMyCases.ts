@@ -6,6 +6,7 @@ import type { AlertLifecycle } from '@/frames/alerts/alertLifecycle'
 import { openAlert } from '@/frames/alerts/openAlert'
 import { useOnline } from '@/frames/useOnline'
 import { t } from '@/i18n/displayLanguage'
+import { alertWithUnsent, momentNow } from '@/sync/alerts/alertChanges'
 import { sendOnce } from '@/sync/alerts/alertOutbox'
 import { alertApiRequest } from '@/sync/alerts/alertRequest'
 import { listCachedCaseFiles } from '@/sync/alerts/caseFileCache'
@@ -17,20 +18,18 @@ import type { Extent } from '@/frames/extent'
 
 const MOST_SHOWN = 100
 
-/** What a change made here has already done to an alert. */
-const STATE_FIELDS = [
-  'status',
-  'acknowledged_at',
-  'acknowledged_by_user_id',
-  'closed_at',
-  'close_category',
-] as const
+/** Alerts as they were told at a moment. */
+interface Told {
+  alerts: readonly AlertView[]
+  at: number
+}
+const NONE: Told = { alerts: [], at: 0 }
 
 /** The officer's own alerts, and what can be done to them without opening them. */
 export function useMyCases(say: (message: string, colour: ToastColour) => unknown) {
   const online = useOnline()
-  const fromServer = shallowRef<AlertView[]>([])
-  const cached = shallowRef<AlertView[]>([])
+  const fromServer = shallowRef(NONE)
+  const cached = shallowRef(NONE)
   const isLoading = ref(false)
   /** Whether the server has answered the latest question: without it an empty list says nothing. */
   const isAnswered = ref(false)
@@ -43,24 +42,19 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
   const preparing = ref<number | null>(null)
   const closing = shallowRef<AlertLifecycle | null>(null)
   const isClosing = ref(false)
-  const closedHere = shallowRef<AlertLifecycle | null>(null)
   let isShown = false
   let lastAsked = 0
 
-  /** The list may still hold what was closed here a moment ago as open. */
-  function asChangedHere(alert: AlertView): AlertView {
-    const here = closedHere.value?.id === alert.id ? closedHere.value.caseFile?.alert : null
-    if (!here) return alert
-    return { ...alert, ...Object.fromEntries(STATE_FIELDS.map((field) => [field, here[field]])) }
-  }
-  const alerts = computed(() =>
-    (fromServer.value.length ? fromServer.value : cached.value).map(asChangedHere),
-  )
+  const alerts = computed(() => {
+    const told = fromServer.value.alerts.length ? fromServer.value : cached.value
+    return told.alerts.map((alert) => alertWithUnsent(alert, told.at))
+  })
 
   async function load(): Promise<void> {
     const uid = Number(readSignedInUser().id)
     if (!uid) return
-    cached.value = listCachedCaseFiles().flatMap(({ alert }) => alert ?? [])
+    const at = momentNow()
+    cached.value = { alerts: listCachedCaseFiles().flatMap(({ alert }) => alert ?? []), at }
     if (!online.value) return void (isAnswered.value = false)
     const asked = ++lastAsked
     isLoading.value = true
@@ -70,14 +64,8 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
     const listed = listedIn<AlertView>(answer) ?? listedIn<AlertView>(answer, 'alerts')
     isAnswered.value = listed !== null
     if (!listed) return
-    fromServer.value = listed.items
+    fromServer.value = { alerts: listed.items, at }
     hasOlder.value = (listed.pages ?? 1) > 1
-  }
-
-  /** Asked for by the officer: from now on the list knows best. */
-  async function reload(): Promise<void> {
-    closedHere.value = null
-    await load()
   }
 
   let isAsking = false
@@ -109,7 +97,7 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
     if (ok) void say(t('Alert acknowledged.'), 'success')
     else void say(`${t('Acknowledge failed')} (HTTP ${status}).`, 'danger')
     // Refused, it has often been taken by somebody else.
-    await reload()
+    await load()
   }
 
   /** Opens the closing of this alert. What it writes goes to this alert, whatever is opened next. */
@@ -124,7 +112,7 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
     if (!alert.caseFile) return void say(alert.lastError?.message ?? t('Could not load case file.'), 'danger')
     if (alert.caseFile.alert?.status === 'CLOSED') {
       void say(t(CLOSED_ALREADY), 'warning')
-      return reload()
+      return load()
     }
     closing.value = alert
     isClosing.value = true
@@ -153,9 +141,8 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
     preparing: readonly(preparing),
     closing,
     isClosing,
-    reload,
+    reload: load,
     acknowledge,
     startClosing,
-    noteClosed: () => void (closedHere.value = closing.value),
   }
 }

@@ -1,10 +1,11 @@
-import { computed, readonly, ref, shallowReadonly, shallowRef, watch } from 'vue'
+import { computed, readonly, ref, shallowRef, watch } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { listedIn, requestJson } from '@/core/http'
 import type { AlertView } from '@/db/alertTypes'
 import { pollWhileShown } from '@/frames/pollWhileShown'
 import { useOnline } from '@/frames/useOnline'
+import { alertWithUnsent, momentNow } from '@/sync/alerts/alertChanges'
 import { useWhileShown } from '@/ui/useWhileShown'
 import { durationText } from '../alertWords'
 import type { Extent } from '@/frames/extent'
@@ -24,6 +25,8 @@ const contentOf = (alert: AlertView) => JSON.stringify({ ...alert, hours_since_c
 export function useAlertList(isAtTop: () => boolean) {
   const online = useOnline()
   const alerts = shallowRef<readonly AlertView[]>([])
+  /** When they were told. */
+  const toldAt = ref(0)
   const period = ref<Period>('30d')
   const isLoading = ref(false)
   const isLoadingOlder = ref(false)
@@ -40,7 +43,9 @@ export function useAlertList(isAtTop: () => boolean) {
   async function showStored(read: typeof readStoredAlerts): Promise<void> {
     const shown = period.value
     const stored = await read(readSignedInUser(), periodDays(shown).date_from).catch(() => [])
-    if (stored.length && period.value === shown && answered.value !== shown) alerts.value = stored
+    if (!stored.length || period.value !== shown || answered.value === shown) return
+    alerts.value = stored
+    toldAt.value = momentNow()
   }
 
   /** An alert that says what it said before stays the same object: nothing is drawn or judged anew for it. */
@@ -64,6 +69,7 @@ export function useAlertList(isAtTop: () => boolean) {
 
   async function fetchPage(number: number, signal: AbortSignal): Promise<void> {
     const asked = period.value
+    const askedAt = momentNow()
     const result = await requestJson('/alerts', {
       query: {
         per_page: PAGE_SIZE,
@@ -82,6 +88,7 @@ export function useAlertList(isAtTop: () => boolean) {
     answered.value = asked
     total.value = all ?? null
     page = number
+    if (page === 1) toldAt.value = askedAt
     hasMore.value = at < pages
     const changed = take(items, number > 1 ? alerts.value : [])
     if (changed.length) await storeAlerts(changed).catch(() => {})
@@ -143,7 +150,7 @@ export function useAlertList(isAtTop: () => boolean) {
   })
 
   return {
-    alerts: shallowReadonly(alerts),
+    alerts: computed(() => alerts.value.map((alert) => alertWithUnsent(alert, toldAt.value))),
     extent,
     total: readonly(total),
     period,
