@@ -48,6 +48,7 @@ describe('travellers as they come', () => {
 
 describe('who hears of a traveller', () => {
   const illRelative = mapToEngineCodes([{ exposure_code: 'CONTACT_PERSON_INFECTIOUS', response: 'YES' }])
+  const atBurial = mapToEngineCodes([{ exposure_code: 'CONTACT_DEAD_BODY', response: 'YES' }])
   const noCold = ['cough', 'coryza', 'sore_throat', 'vomiting']
   const rash = ['fever', 'rash_maculopapular']
 
@@ -66,6 +67,13 @@ describe('who hears of a traveller', () => {
     ],
     ['scarlet fever', [...rash, 'sore_throat'], { exposures: illRelative }, 'HIGH DISTRICT'],
     ['a feverish cold', ['fever', 'cough', 'coryza', 'sore_throat'], {}, 'MEDIUM DISTRICT'],
+    ['a cough with high fever', ['fever', 'high_fever', 'cough'], {}, 'MEDIUM DISTRICT'],
+    [
+      'the same after a burial, which may be plague',
+      ['fever', 'high_fever', 'cough'],
+      { exposures: atBurial },
+      'HIGH DISTRICT',
+    ],
     [
       'Zika after mosquito bites, without a cold',
       [...rash, 'conjunctivitis', 'joint_pain'],
