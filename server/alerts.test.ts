@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { accountsOf } from './accounts'
 import { startServer, type RunningServer } from './app'
+import { casesOf } from './domain/cases'
 
 let dataDir: string
 let server: RunningServer
@@ -59,6 +60,28 @@ test('a haemorrhagic fever is to be notified although the engine set no tier', a
   })
   const { data: advice } = await send('NATIONAL_ADMIN', 'GET', `/alerts/${alert.id}/advisor`)
   expect(advice.recommendation.ihr_status).toBe('Assess for notification within 24 hours')
+})
+
+test.each([
+  ['ACUTE_FEBRILE_ILLNESS', ['ebola_virus_disease'], 'Full viral haemorrhagic fever precautions'],
+  [
+    'MENINGITIS_ENCEPHALITIS',
+    ['meningococcal_meningitis', 'cchf'],
+    'Full viral haemorrhagic fever precautions',
+  ],
+  ['VHF', ['yellow_fever'], 'Full viral haemorrhagic fever precautions'],
+  ['RASH_ILLNESS_FEVER', ['measles', 'sars'], 'Airborne and contact precautions'],
+  ['ACUTE_FEBRILE_ILLNESS', ['mpox'], 'Airborne and contact precautions'],
+  ['ACUTE_VECTOR_BORNE', ['malaria_uncomplicated', 'sars'], 'Standard precautions'],
+])('%s with %j calls for: %s', async (syndrome_classification, suspects, ppe_level) => {
+  const cases = casesOf(server.database)
+  const held = cases.get(1)!
+  const suspected_diseases = suspects.map((disease_code, at) => ({
+    ...held.suspected_diseases[at]!,
+    disease_code,
+  }))
+  server.database.write(cases.change({ ...held, syndrome_classification, suspected_diseases }))
+  expect((await caseFile()).advisor.recommendation).toMatchObject({ ppe_level })
 })
 
 test('an alert goes from hand to hand by the rules', async () => {

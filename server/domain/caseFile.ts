@@ -1,15 +1,18 @@
 import { canActOnRoutedAlert } from '@/access/permissions'
 import { codeText } from '@/core/text'
+import { diseaseSyndrome } from '@/intelligence/diseaseNames'
 import { EXPOSURES } from '@/intelligence/exposures/catalogue'
 import { symptomCatalog } from '@/intelligence/knowledge/vocabularies'
 import { evaluateAnnex2 } from '@/records/alertRules'
 import type { Advisor, AlertPermission, CaseFile } from '@/records/caseFile'
 import { CASE_ACTIONS } from '@/records/caseOutcome'
+import { normaliseSyndromeCode } from '@/records/caseSyndromes'
 import type { Account } from '../accounts'
 import type { Database } from '../store/database'
 import { blockersOf, responseTables } from './alertResponse'
 import { alertView, suspectsOf, type ServerAlert } from './alerts'
 import { casesOf, type CaseRow, type ServerCase } from './cases'
+import { text } from './fields'
 
 const SYMPTOM_NAMES = new Map<unknown, string>(symptomCatalog.map(({ id, label }) => [id, label]))
 const EXPOSURE_LABELS = new Map<unknown, string>(EXPOSURES.getAll().map(({ code, label }) => [code, label]))
@@ -34,19 +37,48 @@ const REFERRAL_LEVELS: Readonly<Record<string, string>> = {
   HIGH: 'PHEOC',
   MEDIUM: 'DISTRICT',
 }
+
+/** The strictest first. */
 const PROTECTION = [
-  { syndrome: /HAEMORRHAGIC/, ppe_level: 'Full viral haemorrhagic fever precautions', sample: 'Whole blood' },
-  { syndrome: /RESPIRATORY/, ppe_level: 'Droplet and airborne precautions', sample: 'Nasopharyngeal swab' },
-  { syndrome: /DIARRHOEA/, ppe_level: 'Contact precautions', sample: 'Stool' },
+  {
+    syndrome: /HAEMORRHAGIC/,
+    ppe_level: 'Full viral haemorrhagic fever precautions',
+    samples: ['Whole blood'],
+  },
+  {
+    syndrome: /RASH/,
+    ppe_level: 'Airborne and contact precautions',
+    samples: ['Blood serum', 'Swab of the throat or a lesion'],
+  },
+  {
+    syndrome: /RESPIRATORY/,
+    ppe_level: 'Droplet and airborne precautions',
+    samples: ['Nasopharyngeal swab'],
+  },
+  { syndrome: /MENINGITIS/, ppe_level: 'Droplet precautions', samples: ['Cerebrospinal fluid'] },
+  { syndrome: /DIARRHOEA|PARALYSIS/, ppe_level: 'Contact precautions', samples: ['Stool'] },
 ]
+
+/** What the case is filed as and what its first suspect is; a haemorrhagic fever counts wherever it ranks. */
+function syndromesOf(held: ServerCase): string[] {
+  const [first = '', ...others] = suspectsOf(held).map(
+    ({ disease_code }) => diseaseSyndrome(text(disease_code)) ?? '',
+  )
+  return [
+    normaliseSyndromeCode(held.syndrome_classification),
+    first,
+    ...others.filter((syndrome) => syndrome === 'ACUTE_HAEMORRHAGIC_FEVER'),
+  ]
+}
 
 /** What the case itself suggests, with the reasons; too little recorded gives no recommendation. */
 export function adviceOn(database: Database, alert: ServerAlert): Advisor {
   const held = casesOf(database).get(alert.case_id)!
-  const syndrome = held.syndrome_classification ?? ''
   const [suspect] = suspectsOf(held)
   const missing_inputs = [
-    ...(syndrome ? [] : [{ field: 'syndrome_classification', why: 'The case is not classified yet.' }]),
+    ...(held.syndrome_classification
+      ? []
+      : [{ field: 'syndrome_classification', why: 'The case is not classified yet.' }]),
     ...(suspect ? [] : [{ field: 'suspected_diseases', why: 'No disease is suspected.' }]),
     ...(held.temperature_value === null
       ? [{ field: 'temperature_value', why: 'No temperature was taken.' }]
@@ -55,14 +87,16 @@ export function adviceOn(database: Database, alert: ServerAlert): Advisor {
   if (missing_inputs.length)
     return { insufficient: true, missing_inputs, rules_fired: [], recommendation: null }
 
-  const protection = PROTECTION.find((rule) => rule.syndrome.test(syndrome))
+  const syndromes = syndromesOf(held)
+  const protection = PROTECTION.find((rule) => syndromes.some((syndrome) => rule.syndrome.test(syndrome)))
+  const deciding = syndromes.find((syndrome) => protection?.syndrome.test(syndrome))
   const annex2 = evaluateAnnex2(alertView(database, alert))
   return {
     insufficient: false,
     missing_inputs,
     rules_fired: [
       { rule: 'Risk level', because: `The case was rated ${held.risk_level ?? alert.risk_level}.` },
-      ...(protection ? [{ rule: 'Syndrome', because: `${codeText(syndrome)} sets the precautions.` }] : []),
+      ...(deciding ? [{ rule: 'Syndrome', because: `${codeText(deciding)} sets the precautions.` }] : []),
       { rule: 'IHR Annex 2', because: annex2.summary },
     ],
     recommendation: {
@@ -73,7 +107,7 @@ export function adviceOn(database: Database, alert: ServerAlert): Advisor {
       referral_level: REFERRAL_LEVELS[alert.risk_level ?? ''] ?? 'DISTRICT',
       next_action:
         alert.status === 'OPEN' ? 'Acknowledge the alert and isolate the traveller' : 'Confirm by laboratory',
-      samples: protection ? [{ sample_type: protection.sample }] : [],
+      samples: protection?.samples.map((sample_type) => ({ sample_type })) ?? [],
       traveler_script:
         'We would like a health worker to examine you more closely. You are not in trouble, and we will help you to inform your family.',
     },
