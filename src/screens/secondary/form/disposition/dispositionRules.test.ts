@@ -103,7 +103,12 @@ describe('the alert', () => {
     ['of a critical case', { risk: 'CRITICAL', suspected: 'measles' }, 'CRITICAL_RISK_CASE → PHEOC'],
     [
       'of a priority disease',
-      { risk: 'HIGH', suspected: 'cholera', syndrome: 'ACUTE_WATERY_DIARRHOEA' },
+      {
+        risk: 'HIGH',
+        suspected: 'cholera',
+        syndrome: 'ACUTE_WATERY_DIARRHOEA',
+        ihr: { routing_level: 'DISTRICT', triggered_rules: ['CRITICAL_VITALS'] },
+      },
       'PRIORITY1_CHOLERA → PHEOC',
     ],
     [
@@ -112,11 +117,17 @@ describe('the alert', () => {
       'HIGH_RISK_ACUTE_HAEMORRHAGIC_FEVER → NATIONAL',
     ],
     ['of any other high risk', { risk: 'HIGH' }, 'HIGH_RISK_CASE → DISTRICT'],
-    ['is not raised for a moderate risk', { risk: 'MEDIUM', suspected: 'cholera' }, null],
-    ['is not raised without a risk', { leading: null }, null],
-  ])('%s', (_name, evidence, expected) => {
-    const decision = ruleBasedAlert(formWith(evidence))
-    expect(decision && `${decision.alertCode} → ${decision.routedTo}`).toBe(expected)
+    ['of a moderate risk, which is none,', { risk: 'MEDIUM', suspected: 'cholera' }, null],
+    ['without a risk, which is none,', { leading: null }, null],
+  ])('%s is raised as the officer reads it', (_name, evidence, expected) => {
+    vi.spyOn(console, 'log').mockImplementation(() => {})
+    const form = formWith(evidence)
+    const read = ruleBasedAlert(form)
+    const raised = buildCaseAlert(form, { id: 6 })
+    expect([
+      read && `${read.alertCode} → ${read.routedTo}`,
+      raised && `${raised.alert_code} → ${raised.routed_to_level}`,
+    ]).toEqual([expected, expected])
   })
 
   it('names what the engine suspects, and carries the notes', () => {
@@ -133,7 +144,6 @@ describe('the alert', () => {
       created_by_user_id: 6,
       status: 'OPEN',
     })
-    expect(buildCaseAlert(formWith({ risk: 'LOW' }), { id: 6 })).toBeNull()
   })
 })
 

@@ -51,7 +51,7 @@ export interface AlertDecision {
   alertCode: string
   routedTo: string
   riskLevel: RiskLevel
-  ihrTier?: string | null
+  ihrTier: string | null
 }
 
 /** The rules for a case on which the engine itself demands no alert. */
@@ -69,46 +69,41 @@ function decideByRisk(
 
 export type AlertEvidence = Pick<CaseFormState, 'currentResult' | 'disposition' | 'suspectedDiseases'>
 
+/** What the officer reads before the case is finished, and what is raised with it. */
 export function ruleBasedAlert(evidence: AlertEvidence): AlertDecision | null {
   const { currentResult, disposition, suspectedDiseases } = evidence
   const { risk_level: riskLevel, syndrome_classification } = disposition
   if (!riskLevel) return null
   const ihr = currentResult?.ihr_risk
-  if (ihr?.ihr_alert_required)
+  const ihrTier = ihr?.ihr_tier || null
+  if (ihr?.ihr_alert_required || currentResult?.ihr_notification_required)
     return {
-      alertCode: ihr.triggered_rules?.[0] || `CASE_${riskLevel}`,
-      routedTo: ihr.routing_level || 'PHEOC',
+      alertCode: ihr?.triggered_rules?.[0] || `CASE_${riskLevel}`,
+      routedTo: ihr?.routing_level || 'PHEOC',
       riskLevel,
-      ihrTier: ihr.ihr_tier,
+      ihrTier,
     }
   const disease = suspectedDiseases[0]?.disease_code ?? ''
   const decision = decideByRisk(riskLevel, syndrome_classification, disease)
   if (!decision) return null
   const [alertCode, level] = decision
-  return {
-    alertCode,
-    routedTo: ALWAYS_NATIONAL_DISEASES.includes(disease) ? 'NATIONAL' : level,
-    riskLevel,
-  }
+  const routedTo = ALWAYS_NATIONAL_DISEASES.includes(disease) ? 'NATIONAL' : level
+  return { alertCode, routedTo, riskLevel, ihrTier }
 }
 
 /** The alert of a case that is being finished; none where nothing demands one. */
 export function buildCaseAlert(state: CaseFormState, user: RecordCreator): CaseAlert | null {
-  const { currentResult: result, disposition, caseUuid } = state
   const decision = ruleBasedAlert(state)
-  if (!decision && !result?.ihr_notification_required) return null
+  if (!decision) return null
   return makeRecordEnvelope(user, {
-    secondary_screening_id: caseUuid ?? '',
+    secondary_screening_id: state.caseUuid ?? '',
     generated_from: 'RULE_BASED',
-    risk_level: disposition.risk_level || 'HIGH',
-    alert_code:
-      result?.ihr_risk?.triggered_rules?.[0] ||
-      decision?.alertCode ||
-      `CASE_${disposition.risk_level || 'HIGH'}`,
-    alert_title: suspicion(result),
-    alert_details: disposition.officer_notes || null,
-    routed_to_level: result?.ihr_risk?.routing_level || decision?.routedTo || 'PHEOC',
-    ihr_tier: result?.ihr_risk?.ihr_tier || null,
+    risk_level: decision.riskLevel,
+    alert_code: decision.alertCode,
+    alert_title: suspicion(state.currentResult),
+    alert_details: state.disposition.officer_notes || null,
+    routed_to_level: decision.routedTo,
+    ihr_tier: decision.ihrTier,
     status: 'OPEN',
     acknowledged_by_user_id: null,
     acknowledged_at: null,
