@@ -2,13 +2,8 @@ import { scoredResult, travellerOf, unscoredResult, type Traveller } from './enh
 import { buildFloorCase, buildSecondFloorCase } from './floorCases'
 import { assignShares, declaredId, dedupeKey, findScoredDisease, hasAny, withFlags } from './lib'
 import { declaredCandidate, lacksBleeding } from './officerOverride'
-import {
-  BLEED_GATED_DISEASES,
-  GUARD_BLEEDING_SIGNS,
-  PREGNANCY_RISK_DISEASES,
-  SKIN_POOL,
-  SKIN_SIGNS,
-} from './sets'
+import { DISEASES_OF_FLAG } from './protocols'
+import { BLEED_GATED_DISEASES, GUARD_BLEEDING_SIGNS, SKIN_POOL, SKIN_SIGNS } from './sets'
 import type { DiagnosisCandidate, DiseaseEngine, EnhancedScoreResult, GetEnhancedScoreResult } from './types'
 
 /**
@@ -121,19 +116,6 @@ function makeStrictlyDecreasing(list: readonly DiagnosisCandidate[]): void {
   })
 }
 
-const BIOTERRORISM = ['smallpox', 'anthrax_cutaneous', 'anthrax_pulmonary']
-
-/** A protocol stands only while one of its diseases is listed. */
-const DISEASES_OF_FLAG = new Map<string, readonly string[]>([
-  ['VHF_PROTOCOL_ACTIVATED', [...BLEED_GATED_DISEASES]],
-  ['CHOLERA_PROTOCOL_ACTIVATED', ['cholera']],
-  ['RABIES_PROTOCOL_ACTIVATED', ['rabies', 'dog_bite_rabies_exposure']],
-  ['BIOTERRORISM_PROTOCOL_ACTIVATED', BIOTERRORISM],
-  ['BIOTERRORISM_ASSESSMENT_REQUIRED', BIOTERRORISM],
-  ['MENINGITIS_PROTOCOL_ACTIVATED', ['meningococcal_meningitis']],
-  ['AFP_SURVEILLANCE_ACTIVATED', ['polio']],
-  ['PREGNANCY_RISK_FLAG', [...PREGNANCY_RISK_DISEASES]],
-])
 const FLAGS_OF_GRAVE_DISEASES = [
   'NEEDS_IMMEDIATE_ISOLATION',
   'NEEDS_EMERGENCY_REFERRAL',
@@ -141,6 +123,7 @@ const FLAGS_OF_GRAVE_DISEASES = [
   'NEEDS_IHR_NOTIFICATION',
 ]
 
+/** A protocol stands only while one of its diseases is listed. */
 function flagStands(flag: string, list: readonly DiagnosisCandidate[]): boolean {
   if (FLAGS_OF_GRAVE_DISEASES.includes(flag))
     return list.some(({ alert_level }) => alert_level === 'critical' || alert_level === 'high')

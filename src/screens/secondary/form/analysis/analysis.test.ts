@@ -34,6 +34,11 @@ it.each([
   // The thermometer alone makes a traveller with a stiff neck or a rash a case of its own.
   { temperature: 39.5, signs: ['stiff_neck', 'altered_consciousness'], syndrome: 'MENINGITIS_ENCEPHALITIS' },
   { temperature: null, signs: ['severe_dehydration', 'diarrhea'], syndrome: 'ACUTE_WATERY_DIARRHOEA' },
+  // Bird flu, severe pneumonia and Marburg fever only fill the list here.
+  { temperature: 36.8, signs: ['coryza', 'sore_throat'], syndrome: 'ACUTE_FEBRILE_ILLNESS' },
+  { temperature: 36.8, signs: ['coryza', 'sore_throat', 'cough'], syndrome: 'ACUTE_FEBRILE_ILLNESS' },
+  { temperature: 36.8, signs: ['bleeding'], syndrome: 'ACUTE_FEBRILE_ILLNESS' },
+  { temperature: 37, signs: ['paralysis_acute_flaccid'], syndrome: 'ACUTE_FLACCID_PARALYSIS' },
 ])('classifies $signs at $temperature °C as $syndrome', async ({ temperature, signs, syndrome }) => {
   const form = openForm(...signs)
   enterTemperature(form.state, temperature)
@@ -144,6 +149,17 @@ describe("an officer's declaration", () => {
     expect(notices()).toHaveLength(1)
     declare(form, 'yellow_fever')
     expect(notices()).toHaveLength(2)
+  })
+
+  it('of a haemorrhagic fever is as critical in the result as in the case', async () => {
+    const form = openForm('bleeding', 'jaundice')
+    await form.saveStep3AndAnalyse()
+    expect(form.state.disposition.risk_level).toBe('LOW')
+    declare(form, 'yellow_fever')
+    expect(form.state).toMatchObject({
+      currentResult: { ihr_risk: { risk_level: 'CRITICAL' } },
+      disposition: { risk_level: 'CRITICAL' },
+    })
   })
 
   it('is refused without evidence, and beyond the third', async () => {

@@ -6,10 +6,12 @@ import {
   isVhfFamily,
   lookupDiseaseName,
 } from '@/intelligence/diseaseNames'
+import { likelySuspects } from '@/intelligence/engine/protocols'
 import type { DiagnosisCandidate, EnhancedScoreResult } from '@/intelligence/engine/types'
 import { normaliseSyndromeCode } from '@/records/caseSyndromes'
 import type { EngineInputSources } from '@/records/engineInputs'
 import type { CaseFormState } from '../caseFormState'
+import { highRiskExposures } from '../exposures/exposureAnswers'
 
 /** What follows for the case from the disease engine's result. Nothing here is chosen by hand. */
 
@@ -42,22 +44,45 @@ const SYNDROMES_OF_SIGNS: readonly (readonly [syndrome: string, signs: readonly 
   ['ACUTE_RESPIRATORY_SYNDROME', ['cough', 'coryza', 'sore_throat']],
 ]
 
+/** By the likely suspect, else by the signs. Nothing is classified by a suspect that only fills the list. */
 export function automaticSyndrome(result: EnhancedScoreResult, present: readonly string[]): string {
-  const bySigns = SYNDROMES_OF_SIGNS.find(([, signs]) => signs.some((sign) => present.includes(sign)))
+  const byDisease = diseaseSyndrome(likelySuspects(result)[0]?.disease_id)
+  if (byDisease) return byDisease
+  const bySigns = SYNDROMES_OF_SIGNS.filter(([, signs]) => signs.some((sign) => present.includes(sign)))
+  const isFeverish = present.includes('fever') || present.includes('high_fever')
+  // Bleeding without a fever is no haemorrhagic fever, though the engine warns of one.
+  const isPossible = (syndrome: string) => syndrome && (isFeverish || syndrome !== 'ACUTE_HAEMORRHAGIC_FEVER')
   return (
-    diseaseSyndrome(result.top_diagnoses[0]?.disease_id) ||
-    normaliseSyndromeCode(result.syndrome?.syndrome) ||
-    bySigns?.[0] ||
-    'ACUTE_FEBRILE_ILLNESS'
+    [normaliseSyndromeCode(result.syndrome?.syndrome), ...bySigns.map(([syndrome]) => syndrome)].find(
+      isPossible,
+    ) ?? 'ACUTE_FEBRILE_ILLNESS'
   )
 }
 
-/** The risk follows the result that is shown, and a declared haemorrhagic fever is always critical. */
-export function followRisk({ currentResult, officerOverride, disposition }: CaseFormState): void {
-  if (!currentResult) return
-  const isCritical =
-    currentResult.officer_override_accepted && officerOverride.addedDiseases.some(isVhfFamily)
-  const risk = isCritical ? 'CRITICAL' : currentResult.ihr_risk?.risk_level
+/** Whether letting the traveller go may be proposed: never after a dangerous contact, nor against the officer. */
+export const mayProposeRelease = (state: Pick<CaseFormState, 'exposures' | 'officerOverride'>): boolean =>
+  !state.officerOverride.overrideNonCase && !highRiskExposures(state).length
+
+/** The officer sees an illness where the engine sees none. */
+export const isDisputed = ({ algorithmResult, officerOverride }: CaseFormState): boolean =>
+  Boolean(algorithmResult?.is_non_case && officerOverride.overrideNonCase)
+
+/** Whether the officer still has to say why, in the field that stands beside the disputed verdict. */
+export const lacksReason = (state: CaseFormState): boolean =>
+  Boolean(isDisputed(state) && state.currentResult?.is_non_case && !state.officerOverride.overrideNote.trim())
+
+/** A declared haemorrhagic fever is critical on every screen. The engine's own list of them is shorter. */
+export const withDeclaredRisk = (
+  result: EnhancedScoreResult,
+  declared: readonly string[],
+): EnhancedScoreResult =>
+  declared.some(isVhfFamily)
+    ? { ...result, ihr_risk: { ...result.ihr_risk, risk_level: 'CRITICAL' } }
+    : result
+
+/** The risk of the case is that of the result that is shown. */
+export function followRisk({ currentResult, disposition }: CaseFormState): void {
+  const risk = currentResult?.ihr_risk?.risk_level
   if (risk) disposition.risk_level = risk
 }
 

@@ -1,9 +1,17 @@
-import { expect, it } from 'vitest'
+import { describe, expect, it } from 'vitest'
+import type { RiskLevel } from '@/db/recordTypes'
 import { analyseTraveller } from '@/intelligence/analyseTraveller'
-import type { EnhancedScoreResult } from '@/intelligence/engine/types'
+import type { DiagnosisCandidate, EnhancedScoreResult } from '@/intelligence/engine/types'
 import { emptyCaseForm } from '../caseFormState'
 import { ensureSymptomRows } from '../symptoms/symptomRows'
-import { endemicZones, flagBanners, immediateActions, reasoningLines, tierTag } from './analysisWords'
+import {
+  endemicZones,
+  flagBanners,
+  immediateActions,
+  levelsToNotify,
+  reasoningLines,
+  tierTag,
+} from './analysisWords'
 
 function traveller(...present: string[]) {
   const state = emptyCaseForm()
@@ -54,14 +62,43 @@ it('names a disease that goes round once, whatever stands in brackets', () => {
   expect(endemicZones({ ...result, outbreak_context_used })).toEqual(['Viral Haemorrhagic Fever', 'Cholera'])
 })
 
-it('lists each action once, eight at most', () => {
-  const actions = immediateActions(result)
-  expect(new Set(actions).size).toBe(actions.length)
-  expect(actions).toHaveLength(8)
-  expect(immediateActions({ ...result, top_diagnoses: [] })).toEqual([
-    'Initiate immediate isolation with full PPE.',
-    'Notify national IHR focal point without delay.',
-  ])
+describe('what to do at once', () => {
+  const found = (
+    risk_level: RiskLevel,
+    ...suspects: [id: string, points: number][]
+  ): EnhancedScoreResult => ({
+    ...result,
+    global_flags: [],
+    ihr_risk: { ...result.ihr_risk, risk_level, ihr_alert_required: false },
+    top_diagnoses: suspects.map(
+      ([disease_id, final_score]) => ({ disease_id, final_score }) as DiagnosisCandidate,
+    ),
+  })
+
+  it('begins with what the risk demands, whatever the suspects add', () => {
+    const orders = immediateActions(found('HIGH', ['measles', 60], ['cholera', 50], ['sari', 40]))
+    expect(orders.slice(0, 3)).toEqual([
+      'Apply infection prevention precautions.',
+      'Refer to health facility for further assessment.',
+      'AIRBORNE PRECAUTIONS',
+    ])
+    expect(orders).toHaveLength(8)
+  })
+
+  it('is nothing, and nobody is told, while no suspect is likely', () => {
+    const cold = found('LOW', ['influenza_new_subtype_zoonotic', 24], ['polio', 12])
+    expect([immediateActions(cold), levelsToNotify(cold)]).toEqual([[], []])
+  })
+
+  it.each<[string, string[], boolean]>([
+    ['leprosy alone', immediateActions(found('LOW', ['leprosy', 32])), true],
+    ['a critical risk', immediateActions(found('CRITICAL', ['leprosy', 32])), false],
+    ['measles beside it', immediateActions(found('LOW', ['leprosy', 32], ['measles', 30])), false],
+    ['a dangerous contact', immediateActions(found('LOW', ['leprosy', 32]), false), false],
+  ])('lets a traveller go on for %s: %#', (_name, orders, mayGo) => {
+    expect(orders.some((order) => /no isolation/i.test(order))).toBe(mayGo)
+    expect(orders).toContain('Refer for free multidrug therapy')
+  })
 })
 
 it('shortens a tier', () => expect(tierTag('tier_1_ihr_critical')).toBe('T1 ihr critical'))

@@ -1,6 +1,7 @@
 import { codeText } from '@/core/text'
 import { displayDiseaseName } from '@/intelligence/diseaseNames'
 import { DISEASES } from '@/intelligence/diseases'
+import { likelySuspects } from '@/intelligence/engine/protocols'
 import type { EnhancedScoreResult } from '@/intelligence/engine/types'
 import type { Tone } from '@/ui/tone'
 import type { CaseFormState } from '../caseFormState'
@@ -83,18 +84,32 @@ const RISK_ORDERS: Readonly<Record<string, readonly string[]>> = {
   HIGH: ['Apply infection prevention precautions.', 'Refer to health facility for further assessment.'],
 }
 
-export function immediateActions({ top_diagnoses, ihr_risk }: EnhancedScoreResult): string[] {
-  const actions = top_diagnoses.slice(0, 3).flatMap((candidate) => {
-    const known = DISEASES.getDiseaseById(candidate.disease_id, { includeLegacy: true }) as {
+const MOST_ORDERS = 8
+const PROTECTS = /isolat|precaution|separate room/i
+/** What lets the traveller go on, as an order of its own or at the end of one. */
+const RELEASES = /(; )?\bno isolation\b.*/i
+
+/**
+ * What to do at once: for the risk, then for each likely suspect. That one of them needs no isolation is not
+ * said beside an order to isolate.
+ */
+export function immediateActions(result: EnhancedScoreResult, mayRelease = true): string[] {
+  const forRisk = RISK_ORDERS[result.ihr_risk?.risk_level] ?? []
+  const forSuspects = likelySuspects(result).flatMap((suspect) => {
+    const known = DISEASES.getDiseaseById(suspect.disease_id, { includeLegacy: true }) as {
       immediate_actions?: readonly string[]
     } | null
-    return known?.immediate_actions ?? candidate.immediate_actions ?? []
+    return known?.immediate_actions ?? suspect.immediate_actions ?? []
   })
-  return [...new Set([...actions, ...(RISK_ORDERS[ihr_risk?.risk_level] ?? [])])].slice(0, 8)
+  const orders = [...forRisk, ...forSuspects]
+  const strict = orders.map((order) => order.replace(RELEASES, '')).filter(Boolean)
+  const isFree = mayRelease && !strict.some((order) => PROTECTS.test(order))
+  return [...new Set(isFree ? orders : strict)].slice(0, MOST_ORDERS)
 }
 
-export const levelsToNotify = ({ ihr_risk }: EnhancedScoreResult): string[] =>
-  ihr_risk?.ihr_alert_required || ['NATIONAL', 'PHEOC', 'DISTRICT'].includes(ihr_risk?.routing_level)
+/** Nobody hears of a traveller for whom nothing has to be done. */
+export const levelsToNotify = (result: EnhancedScoreResult): string[] =>
+  result.ihr_risk?.ihr_alert_required || immediateActions(result).length
     ? ['POE', 'District', 'PHEOC', 'National']
     : []
 

@@ -4,15 +4,16 @@ import { diseaseSyndrome } from '@/intelligence/diseaseNames'
 import type { EnhancedScoreResult } from '@/intelligence/engine/types'
 import { normaliseSyndromeCode } from '@/records/caseSyndromes'
 import type { CaseFormState } from '../caseFormState'
-import { highRiskExposures } from '../exposures/exposureAnswers'
 import {
   analysisSources,
   automaticSyndrome,
   declaredDiseases,
   followRisk,
+  mayProposeRelease,
   presentSymptoms,
   rankedDiseases,
   restoredDiseases,
+  withDeclaredRisk,
 } from './analysisRules'
 
 /** What the case concludes from a result. It all comes and goes together: nothing outlives its answers. */
@@ -81,7 +82,7 @@ export function weighDeclarations(state: CaseFormState): void {
   })
   if (isMissing(result)) return
   if (result.officer_override_rejected) return refuse(state, result)
-  state.currentResult = holdResult(result)
+  state.currentResult = holdResult(withDeclaredRisk(result, officerOverride.addedDiseases))
   disposition.syndrome_classification =
     diseaseSyndrome(first) ||
     normaliseSyndromeCode(result.syndrome?.syndrome) ||
@@ -102,6 +103,5 @@ export function conclude(state: CaseFormState, result: EnhancedScoreResult): voi
   state.suspectedDiseases = rankedDiseases(state, result.top_diagnoses.slice(0, 5))
   if (officerOverride.addedDiseases.length) weighDeclarations(state)
   followRisk(state)
-  // Who touched the dead or the infectious is not let in by default.
-  chooseByItself(state, isHealthy && !highRiskExposures(state).length ? 'RELEASED_NO_CONDITION' : '')
+  chooseByItself(state, isHealthy && mayProposeRelease(state) ? 'RELEASED_NO_CONDITION' : '')
 }

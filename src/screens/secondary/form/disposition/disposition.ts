@@ -4,7 +4,7 @@ import { nowTimestamp } from '@/core/recordTime'
 import type { CaseAlert } from '@/db/recordTypes'
 import { hapticError } from '@/plugins/haptics'
 import { pushAlert } from '@/sync/stores/alerts'
-import { threeSuspected } from '../analysis/analysisRules'
+import { isDisputed, threeSuspected } from '../analysis/analysisRules'
 import type { CaseFormHost } from '../caseFormHost'
 import type { CaseFormState } from '../caseFormState'
 import { exposureRows } from '../exposures/exposureAnswers'
@@ -20,9 +20,9 @@ import { buildCaseAlert } from './ruleBasedAlert'
 const LONGEST_NOTES = 5000
 
 /** The officer's notes, with the reason for disagreeing with the verdict where one was asked for. */
-function notesOf({ disposition, officerOverride }: CaseFormState): string | null {
-  const { overrideNonCase, overrideNote } = officerOverride
-  const reason = overrideNonCase && overrideNote.trim()
+function notesOf(state: CaseFormState): string | null {
+  const { disposition, officerOverride } = state
+  const reason = isDisputed(state) && officerOverride.overrideNote.trim()
   const notes = [disposition.officer_notes, reason && `Override of the non-case verdict: ${reason}`]
   return notes.filter(Boolean).join('\n\n').slice(0, LONGEST_NOTES) || null
 }

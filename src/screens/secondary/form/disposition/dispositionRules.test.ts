@@ -11,17 +11,21 @@ interface Evidence {
   syndrome?: string
   /** The engine's leading disease; without one the engine found none, with null there was no analysis. */
   leading?: string | null
+  points?: number
+  flags?: string[]
   suspected?: string
   ihr?: Partial<EnhancedScoreResult['ihr_risk']>
 }
 
-function formWith({ risk, syndrome = '', leading, suspected, ihr }: Evidence): CaseFormState {
+function formWith(evidence: Evidence): CaseFormState {
+  const { risk, syndrome = '', leading, points = 50, flags = [], suspected, ihr } = evidence
   const state = emptyCaseForm()
   if (risk) state.disposition.risk_level = risk
   state.disposition.syndrome_classification = syndrome
   if (leading !== null)
     state.currentResult = {
-      top_diagnoses: leading ? [{ disease_id: leading }] : [],
+      top_diagnoses: leading ? [{ disease_id: leading, final_score: points }] : [],
+      global_flags: flags,
       ihr_risk: ihr ?? {},
     } as unknown as EnhancedScoreResult
   if (suspected) state.suspectedDiseases = [{ disease_code: suspected } as CaseSuspectedDisease]
@@ -32,11 +36,14 @@ describe('what is recommended', () => {
   const shortOf = (evidence: Evidence) =>
     recommendedActions(formWith(evidence)).map(({ code, urgency }) => `${code} ${urgency}`)
 
-  it('for a healthy traveller who touched a dead body is not that nothing needs to be done', () => {
-    const state = formWith({ risk: 'LOW' })
+  it('is no release for who touched a dead body, nor for whom the officer thinks ill', () => {
+    const exposed = formWith({ risk: 'LOW' })
     const exposure_code = 'CONTACT_DEAD_BODY'
-    state.exposures[exposure_code] = { exposure_code, response: 'YES', details: null }
-    expect(recommendedActions(state)).toEqual([])
+    exposed.exposures[exposure_code] = { exposure_code, response: 'YES', details: null }
+    expect(recommendedActions(exposed)).toEqual([])
+    const disputed = formWith({ risk: 'LOW' })
+    disputed.officerOverride.overrideNonCase = true
+    expect(recommendedActions(disputed)).toEqual([])
   })
 
   it.each<[string, Evidence, string[]]>([
@@ -77,6 +84,16 @@ describe('what is recommended', () => {
       ],
     ],
     ['nothing at all', { risk: 'LOW' }, ['NO_ACTION_REQUIRED routine']],
+    [
+      'a cold, with which bird flu only fills the list',
+      { leading: 'influenza_new_subtype_zoonotic', points: 16, risk: 'LOW' },
+      ['NO_ACTION_REQUIRED routine'],
+    ],
+    [
+      'a sudden paralysis, however few points polio has',
+      { leading: 'polio', points: 19, flags: ['AFP_SURVEILLANCE_ACTIVATED'], risk: 'LOW' },
+      ['CASE_INVESTIGATION now', 'SPECIMEN_COLLECTION now', 'IHR_NOTIFICATION_INITIATED now'],
+    ],
     ['a moderate risk without a cause', { risk: 'MEDIUM' }, []],
     ['no analysis', { leading: null, risk: 'CRITICAL' }, []],
   ])('for %s', (_name, evidence, expected) => {
@@ -162,6 +179,11 @@ it('says what is still to be done before a case can be saved, a grave one isolat
   expect(gaps()).toEqual(['Confirm the disposition'])
   chooseDisposition(state, 'QUARANTINED')
   state.disposition.officer_notes = '  '
+  expect(gaps()).toEqual(['Write the officer notes'])
+  state.algorithmResult = state.currentResult = { is_non_case: true } as EnhancedScoreResult
+  state.officerOverride.overrideNonCase = true
+  expect(gaps()[0]).toBe('Say why you disagree')
+  state.officerOverride.overrideNote = 'Looks unwell.'
   expect(gaps()).toEqual(['Write the officer notes'])
   state.currentResult = null
   expect(gaps()[0]).toBe('Analyse the answers first')

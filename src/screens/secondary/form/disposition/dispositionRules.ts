@@ -1,4 +1,5 @@
 import { newUuid } from '@/core/ids'
+import { lacksReason } from '../analysis/analysisRules'
 import type { CaseFormState } from '../caseFormState'
 
 export const isActionDone = ({ actions }: Pick<CaseFormState, 'actions'>, code: string): boolean =>
@@ -40,11 +41,12 @@ export const isToConfirm = (state: CaseFormState): boolean => {
   return Boolean(state.currentResult && final_disposition && !is_automatic && decided_on !== verdictOf(state))
 }
 
-/** What is still to be done before the case can be saved, from the top of the page to its end. */
+/** What is still to be done before the case can be saved, in the order of the form. */
 export function dispositionGaps(state: CaseFormState): string[] {
   const { syndrome_classification, risk_level, final_disposition, officer_notes } = state.disposition
   const gaps: readonly (readonly [isMissing: boolean, toDo: string])[] = [
     [!(state.currentResult && syndrome_classification && risk_level), 'Analyse the answers first'],
+    [lacksReason(state), 'Say why you disagree'],
     [!state.actions.some(({ is_done }) => is_done === 1), 'Record an action taken'],
     [!isProtected(state), 'Isolate or refer first'],
     [!final_disposition, 'Choose the disposition'],

@@ -1,7 +1,8 @@
+import { likelySuspects } from '@/intelligence/engine/protocols'
 import { CASE_ACTIONS, type CaseActionCode } from '@/records/caseOutcome'
 import { normaliseSyndromeCode } from '@/records/caseSyndromes'
+import { mayProposeRelease } from '../analysis/analysisRules'
 import type { CaseFormState } from '../caseFormState'
-import { highRiskExposures } from '../exposures/exposureAnswers'
 import {
   DISEASE_ACTION_PROTOCOLS,
   IMMEDIATE_RESPONSE_DISEASES,
@@ -54,7 +55,10 @@ function urgencyOf(code: CaseActionCode, risk: string, isImmediate: boolean): Re
 const own = (table: Readonly<Record<string, Protocol>>, key: string): Protocol | undefined =>
   Object.hasOwn(table, key) ? table[key] : undefined
 
-type Evidence = Pick<CaseFormState, 'currentResult' | 'disposition' | 'actions' | 'exposures'>
+type Evidence = Pick<
+  CaseFormState,
+  'currentResult' | 'disposition' | 'actions' | 'exposures' | 'officerOverride'
+>
 
 function protocolOf(
   { currentResult, disposition }: Evidence,
@@ -71,7 +75,7 @@ export function recommendedActions(evidence: Evidence): RecommendedAction[] {
   const { currentResult, disposition } = evidence
   if (!currentResult) return []
   const leading =
-    currentResult.officer_override_accepted?.disease_id || currentResult.top_diagnoses[0]?.disease_id || ''
+    currentResult.officer_override_accepted?.disease_id || likelySuspects(currentResult)[0]?.disease_id || ''
   const disease = leading.toUpperCase().replace(/[\s-]/g, '_')
   const [protocol, kind] = protocolOf(evidence, disease)
   const risk = (disposition.risk_level || currentResult.ihr_risk?.risk_level || '').toUpperCase()
@@ -91,6 +95,6 @@ export function recommendedActions(evidence: Evidence): RecommendedAction[] {
     }
   }
   if (codes.size) return [...codes].map((code) => recommend(code, kind))
-  const isHarmless = (!risk || risk === 'LOW') && !highRiskExposures(evidence).length
+  const isHarmless = (!risk || risk === 'LOW') && mayProposeRelease(evidence)
   return isHarmless ? [recommend('NO_ACTION_REQUIRED', 'release')] : []
 }

@@ -1,5 +1,6 @@
 import { t, tWith } from '@/i18n/displayLanguage'
-import type { StepNumber } from '../caseFormState'
+import { lacksReason } from '../analysis/analysisRules'
+import type { CaseFormState, StepNumber } from '../caseFormState'
 import type { CaseForm } from '../createCaseForm'
 import { isTemperatureSound } from '../symptoms/symptomRows'
 
@@ -22,6 +23,12 @@ const checkTemperature = (go: ForwardMove['go']): ForwardMove => ({
   go,
   mendOn: 2,
 })
+
+/** The step to go back to while the analysis, or the officer's reason for disagreeing with it, is missing. */
+function analysisGap(state: CaseFormState): StepNumber | undefined {
+  if (!state.currentResult) return 3
+  return lacksReason(state) ? 4 : undefined
+}
 
 export function toDisposition({ state }: CaseForm): void {
   state.currentStep = 5
@@ -70,9 +77,9 @@ export function forwardMove(form: CaseForm): ForwardMove {
     }
     case 4:
       return {
-        label: t('Review complete — Disposition →'),
-        isReady: Boolean(state.currentResult),
-        mendOn: 3,
+        label: lacksReason(state) ? t('Say why you disagree') : t('Review complete — Disposition →'),
+        isReady: Boolean(state.currentResult) && !lacksReason(state),
+        mendOn: analysisGap(state),
         go: () => toDisposition(form),
       }
     default: {
@@ -82,7 +89,7 @@ export function forwardMove(form: CaseForm): ForwardMove {
         isReady: !gaps.length,
         hint: gaps.map((toDo) => t(toDo)).join(' · ') || undefined,
         go: form.dispositionCase,
-        mendOn: state.currentResult ? undefined : 3,
+        mendOn: analysisGap(state),
       }
     }
   }
