@@ -36,8 +36,11 @@ export function selectRows(options: readonly object[], valueKey: string, labelKe
   })
 }
 
+/** What is called exactly so stands first: "UK" means the United Kingdom, not Ukraine. */
 export function matchingRows(rows: readonly SelectRow[], search: string): readonly SelectRow[] {
   const wanted = plain(search.trim())
   if (!wanted) return rows
-  return rows.filter((row) => !row.separator && row.found.includes(wanted))
+  const found = rows.filter((row) => !row.separator && row.found.includes(wanted))
+  const isCalledSo = (row: SelectRow) => row.found.split(/\n|, /).includes(wanted)
+  return [...found.filter(isCalledSo), ...found.filter((row) => !isCalledSo(row))]
 }

@@ -10,11 +10,12 @@ it.each([
   ['drc', 'CD'],
   ["cote d'ivoire", 'CI'],
   ['GBR', 'GB'],
+  ['us', 'US'],
   ['ethiop', 'ET'],
-])('a search for %s finds %s', (search, code) => {
+])('a search for %s finds %s first', (search, code) => {
   installCountries()
   const found = matchingRows(selectRows(countryChoices(), 'code2', 'name'), search)
-  expect(found.map(({ value }) => value)).toContain(code)
+  expect(found[0]?.value).toBe(code)
 })
 
 it('finds a country by its name in the officer’s language', () => {

@@ -73,15 +73,18 @@ it('keeps the months of an infant as a part of a year', () => {
 })
 
 it.each([
-  [0.08, '1 month old'],
-  [0.5, '6 months old'],
-  [1, '1 year old'],
-  [1.08, '1 year 1 month old'],
-  [34, '34 years old'],
-  [null, ''],
-  [-1, ''],
-])('says %s as "%s"', (age, words) => {
-  expect(ageHint(age)).toBe(words)
+  [0.08, null, '1 month old'],
+  [0.5, 6, '6 months old'],
+  // A passport gives whole years, and the months beside them.
+  [0, 5, '5 months old'],
+  [0, 0, ''],
+  [1, null, '1 year old'],
+  [1.08, null, '1 year 1 month old'],
+  [34, null, '34 years old'],
+  [null, null, ''],
+  [-1, null, ''],
+])('says %s years and %s months as "%s"', (traveler_age_years, _age_months, words) => {
+  expect(ageHint(held({ traveler_age_years, _age_months }))).toBe(words)
 })
 
 it('counts completed months, whatever the time zone', () => {

@@ -94,10 +94,11 @@ export const notAnInfant = (): AgeChange => ({
   isInfant: false,
 })
 
-/** An age in words; empty without one. */
-export function ageHint(age: number | null | undefined): string {
-  if (age === null || age === undefined || !(age >= 0)) return ''
-  const months = Math.round(age * 12)
+/** An age in words, an infant's by its months; empty without one. */
+export function ageHint({ traveler_age_years, _age_months }: AgeFields): string {
+  const age = traveler_age_years ?? 0
+  const months = _age_months || Math.round(age * 12)
+  if (!(months > 0)) return ''
   const inWords = (count: number) => `${count} month${count === 1 ? '' : 's'} old`
   if (months < 12) return inWords(months)
   if (months < 24) return months === 12 ? '1 year old' : `1 year ${inWords(months - 12)}`
