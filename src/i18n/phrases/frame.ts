@@ -26,6 +26,7 @@ export const frame: Phrases = {
   Confirm: { fr: 'Confirmer', pt: 'Confirmar', zh: '确认' },
   Edit: { fr: 'Modifier', pt: 'Editar', zh: '编辑' },
   Delete: { fr: 'Supprimer', pt: 'Eliminar', zh: '删除' },
+  'Close alert': { fr: 'Clôturer', pt: 'Encerrar', zh: '结案' },
   View: { fr: 'Afficher', pt: 'Ver', zh: '查看' },
   Add: { fr: 'Ajouter', pt: 'Adicionar', zh: '添加' },
   Download: { fr: 'Télécharger', pt: 'Transferir', zh: '下载' },

@@ -25,6 +25,8 @@ type PrimaryKey = 'acknowledge' | 'close' | 'reopen' | 'comment'
 interface PrimaryAction {
   key: PrimaryKey
   label: string
+  /** What is translated, where the label alone could mean something else. */
+  phrase?: string
   icon: IconName
 }
 
@@ -40,7 +42,8 @@ export function primaryAction(alert: AlertView | null | undefined, rights: Right
     return { key: 'close', label: 'Close case', icon: 'check-circle' }
   if (status === 'CLOSED' && may('can_reopen', 'alerts.reopen'))
     return { key: 'reopen', label: 'Reopen', icon: 'refresh' }
-  if (status === 'OPEN' && mayClose()) return { key: 'close', label: 'Close', icon: 'check-circle' }
+  if (status === 'OPEN' && mayClose())
+    return { key: 'close', label: 'Close', phrase: 'Close alert', icon: 'check-circle' }
   return { key: 'comment', label: 'Add comment', icon: 'chat' }
 }
 
