@@ -1,5 +1,6 @@
 import { readSignedInUser } from '@/access/session'
 import { codeText } from '@/core/text'
+import { t } from '@/i18n/displayLanguage'
 import { GENDER_LABELS } from '@/records/primaryLabels'
 import type { Tone } from '@/ui/tone'
 
@@ -14,10 +15,10 @@ const CASE_STATUS_LABELS: Readonly<Record<string, string>> = Object.freeze({
 export const caseStatusLabel = (status: unknown): string =>
   CASE_STATUS_LABELS[String(status)] ?? codeText(status)
 
-/** "Male"; nothing when there is no word for it. */
+/** "Male" in the officer's language; nothing when there is no word for it. */
 export function genderWord(gender: string | null | undefined): string {
-  const label = GENDER_LABELS[gender ?? ''] ?? ''
-  return label === '—' ? '' : label
+  const label = GENDER_LABELS[gender ?? '']
+  return label && label !== '—' ? t(label) : ''
 }
 
 /** By the flag of a temperature. */

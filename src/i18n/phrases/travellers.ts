@@ -35,6 +35,7 @@ export const travellers: Phrases = {
   Anonymous: { fr: 'Anonyme', pt: 'Anónimo', zh: '匿名' },
   'Anonymous traveler': { fr: 'Voyageur anonyme', pt: 'Viajante anónimo', zh: '匿名旅客' },
   'Anonymous Traveler': { fr: 'Voyageur anonyme', pt: 'Viajante anónimo', zh: '匿名旅客' },
+  '{gender} Traveler': { fr: 'Voyageur · {gender}', pt: 'Viajante · {gender}', zh: '旅客 · {gender}' },
   'Anonymous Case': { fr: 'Cas anonyme', pt: 'Caso anónimo', zh: '匿名病例' },
   Unknown: { fr: 'Inconnu', pt: 'Desconhecido', zh: '未知' },
 }

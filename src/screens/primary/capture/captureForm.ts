@@ -1,5 +1,6 @@
 import { reactive } from 'vue'
 import type { TravelDirection } from '@/db/recordTypes'
+import { t, tWith } from '@/i18n/displayLanguage'
 import { typedTemperature, type CaptureValues, type CardinalSign } from '@/records/primaryScreening'
 import { FEVER_C, HIGH_FEVER_C } from '@/records/temperature'
 
@@ -79,7 +80,7 @@ export function createCaptureForm() {
   }
 
   const feverWarning = (value: number) =>
-    value >= HIGH_FEVER_C && values.symptoms === 0 ? FEVER_WARNING : undefined
+    value >= HIGH_FEVER_C && values.symptoms === 0 ? t(FEVER_WARNING) : undefined
 
   function warn(text: string | undefined): void {
     if (text) messages.tempWarn = text
@@ -90,7 +91,7 @@ export function createCaptureForm() {
     const value = degrees()
     if (value === null || Number.isNaN(value)) return
     if (values.temperature.replace(/\D/g, '').length < 2) return
-    warn(feverWarning(value) ?? (value >= TEMPERATURE_MIN && value < COLD_C ? COLD_WARNING : undefined))
+    warn(feverWarning(value) ?? (value >= TEMPERATURE_MIN && value < COLD_C ? t(COLD_WARNING) : undefined))
   }
 
   function typeTemperature(text: string): void {
@@ -114,12 +115,14 @@ export function createCaptureForm() {
     clearMessages('temp', 'tempWarn')
     const value = degrees()
     if (value === null) return true
-    if (Number.isNaN(value)) return refuseTemperature('Not a valid number — cleared.')
+    if (Number.isNaN(value)) return refuseTemperature(t('Not a valid number — cleared.'))
     if (value < TEMPERATURE_MIN)
-      return refuseTemperature(`${value}°C is below survivable body temp (min 30°C). Cleared.`)
+      return refuseTemperature(
+        tWith('{value}°C is below survivable body temp (min 30°C). Cleared.', { value }),
+      )
     if (value > TEMPERATURE_MAX)
-      return refuseTemperature(`${value}°C exceeds survivable limit (max 43°C). Cleared.`)
-    warn(feverWarning(value) ?? (value < COLD_C ? COLD_WARNING : undefined))
+      return refuseTemperature(tWith('{value}°C exceeds survivable limit (max 43°C). Cleared.', { value }))
+    warn(feverWarning(value) ?? (value < COLD_C ? t(COLD_WARNING) : undefined))
     return true
   }
 
@@ -135,26 +138,27 @@ export function createCaptureForm() {
 
   function validateCapture(): boolean {
     clearMessages('direction', 'gender', 'symptoms', 'name')
-    if (!values.direction) messages.direction = 'Required'
-    if (!values.gender) messages.gender = 'Required'
-    if (values.symptoms === null) messages.symptoms = 'Required — IHR triage decision'
-    if (isNameMissing()) messages.name = 'Full name required for referral traceability (WHO IHR Art. 23)'
+    if (!values.direction) messages.direction = t('Required')
+    if (!values.gender) messages.gender = t('Required')
+    if (values.symptoms === null) messages.symptoms = t('Required — IHR triage decision')
+    if (isNameMissing()) messages.name = t('Full name required for referral traceability (WHO IHR Art. 23)')
     if (isFeverDenied())
-      messages.symptoms =
-        'Fever ≥38°C detected — fever is a symptom. Mark "Symptomatic" or clear the temperature.'
+      messages.symptoms = t(
+        'Fever ≥38°C detected — fever is a symptom. Mark "Symptomatic" or clear the temperature.',
+      )
     const value = degrees()
     if (checkTemperature() && value !== null && value < COLD_C && values.symptoms === 0)
-      messages.tempWarn = 'Hypothermia (<35°C) in a walking traveler is unusual. Consider rechecking.'
+      messages.tempWarn = t('Hypothermia (<35°C) in a walking traveler is unusual. Consider rechecking.')
     return !(messages.direction || messages.gender || messages.symptoms || messages.name || messages.temp)
   }
 
   /** What is still to be done before this traveller can be saved; empty when nothing is. */
   function nextStep(): string {
-    if (!values.direction) return 'Select traveler direction'
-    if (!values.gender) return 'Select sex'
-    if (values.symptoms === null) return 'Confirm symptoms decision'
-    if (isFeverDenied()) return 'Fever detected — mark Symptomatic or clear temperature'
-    if (isNameMissing()) return 'Enter traveler name for referral traceability'
+    if (!values.direction) return t('Select traveler direction')
+    if (!values.gender) return t('Select sex')
+    if (values.symptoms === null) return t('Confirm symptoms decision')
+    if (isFeverDenied()) return t('Fever detected — mark Symptomatic or clear temperature')
+    if (isNameMissing()) return t('Enter traveler name for referral traceability')
     return messages.temp ?? ''
   }
 

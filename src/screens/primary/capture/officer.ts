@@ -1,19 +1,21 @@
 import type { SessionRecord } from '@/access/session'
 import type { TravelDirection } from '@/db/recordTypes'
+import { t, tWith } from '@/i18n/displayLanguage'
 import { findPoe } from '@/services/poe/poeNames'
 
 type Officer = Partial<SessionRecord>
 
 /** Why this officer can't screen, with field names in backticks; null when nothing stands in the way. */
 export function screeningObstacle(officer: Officer): string | null {
-  if (!officer.id) return 'Not signed in. Tap the menu and sign in to continue.'
-  if (officer.is_active !== true) return 'Your account is inactive. Ask an admin to reactivate it.'
+  if (!officer.id) return t('Not signed in. Tap the menu and sign in to continue.')
+  if (officer.is_active !== true) return t('Your account is inactive. Ask an admin to reactivate it.')
   if (!officer._permissions?.can_do_primary_screening)
-    return `Role ${officer.role_key} is not permitted to perform primary screening.`
+    return tWith('Role {role} is not permitted to perform primary screening.', {
+      role: String(officer.role_key),
+    })
   if (!officer.poe_code)
-    return (
-      'Your account has no Point of Entry assigned. ' +
-      'Ask an admin to set `poe_code` on your `user_assignments` row.'
+    return t(
+      'Your account has no Point of Entry assigned. Ask an admin to set `poe_code` on your `user_assignments` row.',
     )
   return null
 }

@@ -1,4 +1,5 @@
 import { parseRecordTime } from '@/core/recordTime'
+import { t } from '@/i18n/displayLanguage'
 import { alpha3ToAlpha2 } from '@/services/countries/countries'
 import type { ParsedTravelDocument } from '@/services/travelDocument/parseTravelDocument'
 import { NAME_MAX_LENGTH, type CaptureForm } from './captureForm'
@@ -66,6 +67,8 @@ export function applyScannedDocument(form: CaptureForm, found: ParsedTravelDocum
   values.scanned = {
     name,
     gender,
-    doubts: TAKEN_OVER.flatMap(([field, label]) => (doubts[field] ? [`${label}: ${doubts[field]}`] : [])),
+    doubts: TAKEN_OVER.flatMap(([field, label]) =>
+      doubts[field] ? [`${t(label)}: ${t(doubts[field])}`] : [],
+    ),
   }
 }

@@ -5,6 +5,7 @@ import { messageOf } from '@/core/errors'
 import { isOnline } from '@/core/online'
 import { dbGetByIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
+import { t, tWith } from '@/i18n/displayLanguage'
 import { transmitScreening } from '@/sync/screeningTransmission'
 import { waitingRecords } from '@/sync/storePass'
 import { isUnderWay } from '@/sync/turns'
@@ -37,7 +38,9 @@ export function createUploads(notices: UploadNotices) {
     const outcome = await transmitScreening(clientUuid, { refusedAs: 'FAILED' })
     if (outcome.kind === 'stored') return true
     if (outcome.kind !== 'unsent' && isLasting(outcome))
-      notices.problem(`Server rejected record: ${outcome.message ?? outcome.status}`)
+      notices.problem(
+        tWith('Server rejected record: {reason}', { reason: outcome.message ?? outcome.status ?? '' }),
+      )
     else scheduleUploadRetry()
     return false
   }
@@ -63,7 +66,7 @@ export function createUploads(notices: UploadNotices) {
       }
     } catch (error) {
       console.error('[PS] manualSync', error)
-      notices.problem(`Sync error: ${messageOf(error) || 'Unknown'}`)
+      notices.problem(tWith('Sync error: {reason}', { reason: messageOf(error) || t('Unknown') }))
     } finally {
       isSyncing.value = false
     }

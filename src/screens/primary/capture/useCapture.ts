@@ -1,6 +1,7 @@
 import { nextTick, ref, shallowRef, type Ref } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
+import { t, tWith } from '@/i18n/displayLanguage'
 import { hapticCritical, hapticError, hapticSuccess, hapticWarning } from '@/plugins/haptics'
 import { captureScreening as store, type Capture } from '@/records/primaryScreening'
 import { tavrinError } from '@/ui/toast'
@@ -56,7 +57,7 @@ export function useCapture({ form, error, showName, afterSave }: CaptureSteps) {
   function announce({ referral }: Capture): void {
     if (!referral) return hapticSuccess()
     hapticCritical()
-    void tavrinError(`Referral filed (${referral.priority}) — open the queue.`)
+    void tavrinError(tWith('Referral filed ({level}) — open the queue.', { level: referral.priority }))
   }
 
   async function captureScreening(): Promise<void> {
@@ -69,8 +70,8 @@ export function useCapture({ form, error, showName, afterSave }: CaptureSteps) {
     if ((form.degrees() ?? 0) >= WARM_C) hapticWarning()
 
     const officer = readSignedInUser()
-    if (!officer.id || officer.is_active !== true) return report('Session expired — log in again')
-    if (screeningObstacle(officer)) return report('No permission to screen at this POE')
+    if (!officer.id || officer.is_active !== true) return report(t('Session expired — log in again'))
+    if (screeningObstacle(officer)) return report(t('No permission to screen at this POE'))
 
     isSaving.value = true
     let capture: Capture
@@ -78,7 +79,9 @@ export function useCapture({ form, error, showName, afterSave }: CaptureSteps) {
       capture = await store(officer, toCapture(form))
     } catch (failure) {
       console.error('[PS] captureScreening', failure)
-      return report(`Save failed: ${messageOf(failure) || 'Unknown'}. NOT saved — retry.`)
+      return report(
+        tWith('Save failed: {reason}. NOT saved — retry.', { reason: messageOf(failure) || t('Unknown') }),
+      )
     } finally {
       isSaving.value = false
       coolDown()

@@ -93,7 +93,7 @@ function referralChain({ notification, secondary_case: taken, alert }: RecordDet
 }
 
 const clinicalFacts = (detail: RecordDetail) => [
-  fact('Gender', t(genderWord(detail.gender)) || '—'),
+  fact('Gender', genderWord(detail.gender) || '—'),
   verbatim('Traveler Name', detail.traveler_full_name || t('Not recorded')),
   fact(
     'Symptoms Present',

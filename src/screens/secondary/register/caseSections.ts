@@ -166,7 +166,7 @@ function traveller(open: OpenCase, tree: GeoTree | undefined): CaseSection[] {
       title: 'Identity',
       facts: [
         verbatim('Full Name', open.traveler_full_name),
-        fact('Gender', t(genderWord(open.traveler_gender))),
+        fact('Gender', genderWord(open.traveler_gender)),
         fact('Age', open.traveler_age_years == null ? null : tCount(open.traveler_age_years, 'year')),
         verbatim('Date of Birth', open.traveler_dob),
         verbatim('Nationality', open.traveler_nationality_country_code),
@@ -310,7 +310,7 @@ function audit(open: OpenCase): CaseSection[] {
       facts: screening
         ? [
             verbatim('Primary ID', screening.id),
-            fact('Gender (Primary)', t(genderWord(screening.gender))),
+            fact('Gender (Primary)', genderWord(screening.gender)),
             fact('Temp (Primary)', temperatureText(screening.temperature_value, screening.temperature_unit)),
             verbatim('Screener', screening.screener_name),
             timeFact('Captured At', screening.captured_at),

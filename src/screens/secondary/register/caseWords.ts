@@ -15,7 +15,7 @@ export const SYNC_LABELS: Readonly<Record<SyncStatus, string>> = Object.freeze({
 
 /** The traveller, or what is known of a nameless one. */
 export const travellerName = ({ traveler_full_name, traveler_gender }: CaseRegisterRow): string =>
-  traveler_full_name || `${t('Anonymous')} · ${t(genderWord(traveler_gender) || 'Unknown')}`
+  traveler_full_name || `${t('Anonymous')} · ${genderWord(traveler_gender) || t('Unknown')}`
 
 /** "CHOLERA · 41.7%"; nothing before a disease is suspected. */
 export function diseaseText({ top_disease }: CaseRegisterRow): string {
