@@ -2,6 +2,7 @@ import { onMounted, onUnmounted, reactive } from 'vue'
 import type { SessionRecord } from '@/access/session'
 import { signInWith } from '@/access/signIn'
 import { isOnline } from '@/core/online'
+import { t } from '@/i18n/displayLanguage'
 import { subscribe } from '@/plugins/network'
 
 export interface SignInForm {
@@ -37,7 +38,7 @@ export function useSignInForm(signedIn: (record: SessionRecord) => Promise<void>
     const login = form.login.trim()
     const { password } = form
     if (!login || !password) {
-      form.error = 'Please enter your username and password.'
+      form.error = t('Please enter your username and password.')
       return
     }
     form.busy = true
@@ -48,8 +49,10 @@ export function useSignInForm(signedIn: (record: SessionRecord) => Promise<void>
         Object.assign(form, { login: '', password: '', passwordShown: false })
         return
       }
-      form.error = outcome.error
-      form.detail = outcome.detail
+      // A refusal is in the server's own words.
+      const say = outcome.refused ? String : t
+      form.error = say(outcome.error)
+      form.detail = say(outcome.detail)
       if (outcome.refused) form.password = ''
     } finally {
       form.busy = false

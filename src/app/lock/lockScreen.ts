@@ -1,4 +1,5 @@
 import { reactive, watch } from 'vue'
+import { t } from '@/i18n/displayLanguage'
 import {
   biometricAvailable,
   enrollPin,
@@ -58,7 +59,7 @@ export function useLockScreen(
   async function tryBiometric(pressed = false): Promise<void> {
     if (!shown.open) return
     if (pressed) touchKey()
-    if (await verifyBiometric({ reason: 'Unlock DIZ Idavirodu', title: 'Unlock' })) finish('biometric')
+    if (await verifyBiometric({ reason: t('Unlock DIZ Idavirodu'), title: t('Unlock') })) finish('biometric')
   }
 
   function touchKey(): void {

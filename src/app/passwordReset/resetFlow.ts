@@ -1,6 +1,7 @@
 import { computed, onUnmounted, reactive } from 'vue'
 import { requestJson, type ApiResponse, type RequestResult } from '@/core/http'
 import { isOnline } from '@/core/online'
+import { t } from '@/i18n/displayLanguage'
 
 const RESET_TIMEOUT_MS = 15_000
 const CODE_LENGTH = 6
@@ -20,9 +21,9 @@ const CHARACTER_CLASSES = [/[a-z]/, /[A-Z]/, /[0-9]/, /[^a-zA-Z0-9]/]
 export function passwordRules(password: string, confirmation: string) {
   const classes = CHARACTER_CLASSES.filter((pattern) => pattern.test(password)).length
   return [
-    { text: '12+ characters', met: password.length >= 12 },
-    { text: '3 of: lower, UPPER, number, symbol', met: classes >= 3 },
-    { text: 'Both entries match', met: confirmation !== '' && confirmation === password },
+    { text: t('12+ characters'), met: password.length >= 12 },
+    { text: t('3 of: lower, UPPER, number, symbol'), met: classes >= 3 },
+    { text: t('Both entries match'), met: confirmation !== '' && confirmation === password },
   ]
 }
 
@@ -91,8 +92,8 @@ export function useResetFlow(serverUrl: () => string) {
     flow.busy = true
     try {
       const answer = await postResetRequest(step, body)
-      if (answer.failure === 'timeout') flow.error = 'Request timed out. Check your connection.'
-      else if (answer.failure) flow.error = 'Network error. Try again.'
+      if (answer.failure === 'timeout') flow.error = t('Request timed out. Check your connection.')
+      else if (answer.failure) flow.error = t('Network error. Try again.')
       else if (answer.body?.success !== true) flow.error = refused(answer)
       else return answer.body
       return null
@@ -103,7 +104,7 @@ export function useResetFlow(serverUrl: () => string) {
 
   /** Clears the messages; true when `isReady`, else says what is missing. */
   function begin(isReady: boolean, missing: string): boolean {
-    flow.error = isReady ? '' : missing
+    flow.error = isReady ? '' : t(missing)
     flow.info = ''
     return isReady && !flow.busy
   }
@@ -113,17 +114,17 @@ export function useResetFlow(serverUrl: () => string) {
     if (!begin(login !== '', 'Enter your username or email.')) return
     flow.offline = !isOnline()
     if (flow.offline) {
-      flow.error = 'You must be online to request a reset code.'
+      flow.error = t('You must be online to request a reset code.')
       return
     }
     const answer = await send(
       'forgot',
       { login },
-      ({ body }) => body?.message || 'Could not send a reset code. Try again.',
+      ({ body }) => body?.message || t('Could not send a reset code. Try again.'),
     )
     if (!answer) return
     flow.stage = 'verify'
-    flow.info = 'If that account exists, a 6-digit code has been sent to the email on file.'
+    flow.info = t('If that account exists, a 6-digit code has been sent to the email on file.')
     startCooldown(answer.cooldown_secs)
   }
 
@@ -133,7 +134,7 @@ export function useResetFlow(serverUrl: () => string) {
     const answer = await send(
       'verify-code',
       { login: flow.login.trim(), code },
-      ({ body }) => body?.message || resetErrorDetail(body?.error) || 'That code is invalid or expired.',
+      ({ body }) => body?.message || resetErrorDetail(body?.error) || t('That code is invalid or expired.'),
     )
     if (answer) flow.stage = 'reset'
   }
@@ -145,7 +146,7 @@ export function useResetFlow(serverUrl: () => string) {
       'reset',
       { login: flow.login.trim(), code, password, password_confirmation: confirmation },
       ({ body }) => {
-        const text = body?.message || resetErrorDetail(body?.error) || 'Could not update the password.'
+        const text = body?.message || resetErrorDetail(body?.error) || t('Could not update the password.')
         if (/expired|invalid|attempts/i.test(text)) flow.stage = 'verify'
         return text
       },
