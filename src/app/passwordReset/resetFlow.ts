@@ -124,7 +124,7 @@ export function useResetFlow(serverUrl: () => string) {
     )
     if (!answer) return
     flow.stage = 'verify'
-    flow.info = t('If that account exists, a 6-digit code has been sent to the email on file.')
+    flow.info = 'If that account exists, a 6-digit code has been sent to the email on file.'
     startCooldown(answer.cooldown_secs)
   }
 

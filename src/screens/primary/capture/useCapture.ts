@@ -57,7 +57,7 @@ export function useCapture({ form, error, showName, afterSave }: CaptureSteps) {
   function announce({ referral }: Capture): void {
     if (!referral) return hapticSuccess()
     hapticCritical()
-    void tavrinError(tWith('Referral filed ({level}) — open the queue.', { level: referral.priority }))
+    void tavrinError(tWith('Referral filed ({level}) — open the queue.', { level: t(referral.priority) }))
   }
 
   async function captureScreening(): Promise<void> {
