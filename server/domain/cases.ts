@@ -167,8 +167,11 @@ function findScreening(database: Database, reference: unknown): ServerScreening 
     : screeningsOf(database).where('client_uuid', named)[0]
 }
 
-/** Opens a case on its referral; none when the body leads to no referral. A repeat answers the same case. */
-export function openCase(database: Database, body: Body): ServerCase | undefined {
+/**
+ * Opens a case on its referral, which has one; none when the body leads to no referral. A repeat answers the same
+ * case.
+ */
+export function openCase(database: Database, body: Body): ServerCase | 'taken' | undefined {
   const cases = casesOf(database)
   const client_uuid = String(body.client_uuid)
   const [existing] = cases.where('client_uuid', client_uuid)
@@ -178,6 +181,7 @@ export function openCase(database: Database, body: Body): ServerCase | undefined
   const known = findReferral(database, body.notification_id)
   const referral = known ?? (screening && referralOf(database, screening))
   if (!referral) return undefined
+  if (caseOfReferral(database, referral)) return 'taken'
   const aliases = aliasesOf(database)
   const uuid = text(body.notification_id)
   const at = now()
@@ -243,6 +247,9 @@ export type CaseOutcome = { stored: ServerCase } | { stale: ServerCase } | { con
 /** Lays a case body over the stored case: its fields, its status and whole lists. */
 export function updateCase(database: Database, held: ServerCase, body: Body): CaseOutcome {
   if (held.case_status === 'CLOSED') return { conflict: 'Case is already closed' }
+  const isOtherEnding = text(body.dispositioned_at) && time(body.dispositioned_at) !== held.dispositioned_at
+  if (held.case_status === 'DISPOSITIONED' && isOtherEnding)
+    return { conflict: 'Invalid status transition: the case is finished already' }
   const sentVersion = number(body.record_version)
   if (sentVersion && sentVersion < held.record_version) return { stale: held }
   const status = isCaseStatus(body.case_status) ? body.case_status : held.case_status

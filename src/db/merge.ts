@@ -45,7 +45,11 @@ function rowsBySubject(list: unknown): Fields | null {
 const plain = (value: unknown): unknown =>
   value === '' || value === undefined || (Array.isArray(value) && !value.length) ? null : value
 
-const fieldsOf = (...records: Fields[]): string[] => [...new Set(records.flatMap(Object.keys))]
+/** What only its own device knows of a row. */
+const OWN_FIELDS: readonly string[] = ['client_uuid', 'secondary_screening_id', 'sync_status']
+
+const fieldsOf = (...records: Fields[]): string[] =>
+  [...new Set(records.flatMap(Object.keys))].filter((field) => !OWN_FIELDS.includes(field))
 
 export function isSame(one: unknown, other: unknown): boolean {
   const [first, second] = [plain(one), plain(other)]

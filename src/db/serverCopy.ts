@@ -31,6 +31,7 @@ export function asServerCopy<T extends Partial<SyncFields>>(record: T) {
     record_version: version,
     last_synced_record_version: version,
     server_version: version,
+    base: undefined,
   }
 }
 

@@ -10,6 +10,7 @@ import {
   type CheckedField,
 } from './caseCodes'
 import { CASE_FIELD_NAMES, CASE_FIELDS, CASE_LISTS, type CaseField } from './caseFields'
+import { listsAsSent, SENT_LIST_NAMES, type CaseLists } from './caseState'
 
 export interface CaseBodyOptions {
   userId: number
@@ -70,41 +71,13 @@ const RULES: Readonly<Record<CaseBodyOptions['codes'], Rules>> = {
   },
 }
 
-/** The lists that go along: their rows' fields as they are stored, then those that may be missing. */
-const LISTS = [
-  ['symptoms', CASE_LISTS.symptoms, ['symptom_code', 'is_present'], ['onset_date', 'details']],
-  ['exposures', CASE_LISTS.exposures, ['exposure_code', 'response'], ['details']],
-  ['actions', CASE_LISTS.actions, ['action_code', 'is_done'], ['details']],
-  [
-    'travel_countries',
-    CASE_LISTS.travel_countries,
-    ['country_code', 'travel_role'],
-    ['arrival_date', 'departure_date'],
-  ],
-  [
-    'suspected_diseases',
-    CASE_LISTS.suspected_diseases,
-    ['disease_code', 'rank_order'],
-    ['confidence', 'reasoning'],
-  ],
-] as const
-
-type ListName = (typeof LISTS)[number][0]
-type Row = Record<string, unknown>
-
 /** The server replaces whole lists, so one that can't be read must stop the upload. */
-async function readLists(caseUuid: string): Promise<Record<ListName, Row[]>> {
-  const lists = LISTS.map(async ([name, store, stored, optional]) => {
-    const rows: unknown[] = await dbGetByIndex(store, 'secondary_screening_id', caseUuid)
-    const entries = (rows as Row[]).map((row) =>
-      Object.fromEntries([
-        ...stored.map((field) => [field, row[field]]),
-        ...optional.map((field) => [field, row[field] ?? null]),
-      ]),
-    )
-    return [name, entries]
-  })
-  return Object.fromEntries(await Promise.all(lists)) as Record<ListName, Row[]>
+async function readLists(caseUuid: string): Promise<CaseLists> {
+  const lists = SENT_LIST_NAMES.map(async (name) => [
+    name,
+    await dbGetByIndex(CASE_LISTS[name], 'secondary_screening_id', caseUuid),
+  ])
+  return listsAsSent(Object.fromEntries(await Promise.all(lists)))
 }
 
 const isTold = (value: unknown) => (Array.isArray(value) ? value.length > 0 : value != null)
@@ -118,10 +91,10 @@ export async function buildCaseSyncPayload(record: SecondaryCase, { userId, code
     field,
     rule(record[field as CaseField]),
   ])
-  const known = { ...Object.fromEntries(fields), ...(await readLists(record.client_uuid)) } as Record<
-    CaseField | ListName,
-    unknown
-  >
+  const known = {
+    ...(Object.fromEntries(fields) as Record<CaseField, unknown>),
+    ...(await readLists(record.client_uuid)),
+  }
   const sent = record.is_partial
     ? Object.fromEntries(Object.entries(known).filter(([, value]) => isTold(value)))
     : known

@@ -5,7 +5,7 @@ import { nowTimestamp } from '@/core/recordTime'
 import { inTransaction, plainCopy } from '@/db/operations'
 import type { SecondaryCase, SyncFields } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
-import { takeOver } from '@/db/serverCopy'
+import { hasUnsentWork, takeOver } from '@/db/serverCopy'
 import { CASE_LIST_NAMES, CASE_ROW_STORES, type CaseListName } from './caseFields'
 import { replaceList } from './caseRows'
 import { isName } from './casesOfReferral'
@@ -98,6 +98,8 @@ export const storeCaseItems = (items: readonly CaseItem[]): Promise<StoredCase[]
     const stored: StoredCase | undefined = held
     const said = saidOf(item, stored)
     if (!stored) return takeOver<StoredCase>(null, { ...newCopy(said), is_partial: true })
+    // Its upload lays the server's state under it, with its lists.
+    if (hasUnsentWork(stored)) return stored
     return takeOver(stored, { ...said, ...(isNews(item, stored) && { is_partial: true }) })
   })
 
@@ -133,6 +135,7 @@ export async function storeCaseCopy(answered: ServerCaseCopy, referralUuid?: str
     'The copy of a case was not stored',
     async (transaction) => {
       const stored: StoredCase | undefined = await transaction.get(STORE, copy.client_uuid)
+      if (stored && hasUnsentWork(stored)) return false
       const said = {
         ...saidOf(copy, stored),
         ...(referralUuid && { notification_id: referralUuid }),
@@ -140,10 +143,7 @@ export async function storeCaseCopy(answered: ServerCaseCopy, referralUuid?: str
       const isWhole = stored && !stored.is_partial && !isNews(copy, stored)
       const next = takeOver<StoredCase>(
         stored,
-        !stored
-          ? newCopy(said)
-          : // What was typed here belongs to the state before.
-            { ...said, ...(!isWhole && { is_partial: false, form_draft: null }) },
+        !stored ? newCopy(said) : { ...said, ...(!isWhole && { is_partial: false }) },
       )
       if (next === stored) return false
       transaction.put(STORE, plainCopy(next))

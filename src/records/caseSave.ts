@@ -4,10 +4,12 @@ import { inTransaction, plainCopy, type WriteTransaction } from '@/db/operations
 import type { CaseAlert, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES, type StoreRecord } from '@/db/schema'
-import { CASE_LISTS, type CaseListName } from './caseFields'
+import { hasUnsentWork } from '@/db/serverCopy'
+import { CASE_ROW_STORES, type CASE_LISTS, type CaseListName } from './caseFields'
 import { isFinished } from './caseOutcome'
 import { replaceList } from './caseRows'
 import { casesNow } from './casesOfReferral'
+import { rowsNow, stateOf } from './caseState'
 
 const CASES = STORES.SECONDARY_SCREENINGS
 
@@ -40,13 +42,19 @@ export interface SavedCase {
 }
 
 /** An edited record has a new chance, whatever the server said to the last state. */
-const edited = {
+export const AS_EDITED = {
   sync_status: 'UNSYNCED',
   sync_attempt_count: 0,
   last_sync_attempt_at: null,
   last_sync_error: null,
   _4xx_streak: 0,
 } as const
+
+/** What the server held of a case before it was edited here. One that it never had has no such base. */
+async function baseOfCase(transaction: WriteTransaction, stored: SecondaryCase): Promise<object | undefined> {
+  if (stored.base || hasUnsentWork(stored)) return stored.base ?? undefined
+  return stateOf(stored, await rowsNow(transaction, stored.client_uuid))
+}
 
 async function hasAlert(transaction: WriteTransaction, { client_uuid }: SecondaryCase): Promise<boolean> {
   for (const key of await transaction.keysByIndex(STORES.ALERTS, 'secondary_screening_id', client_uuid))
@@ -81,7 +89,7 @@ export async function saveCase(save: CaseSave): Promise<SavedCase> {
   const names = Object.keys(lists) as CaseListName[]
   const stores = [
     CASES,
-    ...names.map((name) => CASE_LISTS[name]),
+    ...CASE_ROW_STORES,
     ...(referral ? [STORES.NOTIFICATIONS] : []),
     ...(alert ? [STORES.ALERTS] : []),
   ]
@@ -89,10 +97,12 @@ export async function saveCase(save: CaseSave): Promise<SavedCase> {
     const stored = await transaction.get(CASES, held.client_uuid)
     if (stored && isFinished(stored)) return { isSaved: false, record: stored, referral: null, alert: null }
     const updated_at = nowTimestamp()
+    const base = stored && (await baseOfCase(transaction, stored))
     const record: SecondaryCase = {
       ...(stored ?? held),
       ...fields,
-      ...edited,
+      ...AS_EDITED,
+      base,
       saved_by_user_id: readSignedInUser().id ?? null,
       record_version: Math.max(versionOf(held), stored ? versionOf(stored) : 0) + 1,
       updated_at,
@@ -136,12 +146,14 @@ export async function openCaseOn(change: ReferralChange, opened: SecondaryCase):
 /** Keeps what an open form holds beside other officers' drafts, without making the case one to be sent again. */
 export async function keepFormDraft(caseUuid: string, fields: Partial<SecondaryCase>): Promise<void> {
   const copy = plainCopy(fields)
-  await inTransaction([CASES], 'The draft was not kept', async (transaction) => {
+  await inTransaction([CASES, ...CASE_ROW_STORES], 'The draft was not kept', async (transaction) => {
     const stored = await transaction.get(CASES, caseUuid)
     if (stored && !isFinished(stored))
       transaction.put(CASES, {
         ...stored,
         ...copy,
+        // The name that it brings has not been sent.
+        base: await baseOfCase(transaction, stored),
         form_draft: { ...stored.form_draft, ...copy.form_draft },
         updated_at: nowTimestamp(),
       })

@@ -1,6 +1,8 @@
 import { dbGetByIndex, type WriteTransaction } from '@/db/operations'
 import type { ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
+import { serverIdOf } from '@/db/serverCopy'
+import { isFinished } from './caseOutcome'
 
 /*
  * Records know each other by the uuids that their devices gave them. A number of the server's is no name: one that
@@ -22,14 +24,18 @@ const linksTo = ({ client_uuid, primary_screening_id }: NamedReferral) =>
     ] as const
   ).filter(([, name]) => isName(name))
 
-const eachOnce = (found: SecondaryCase[]) => [
-  ...new Map(found.map((each) => [each.client_uuid, each])).values(),
-]
+/** Each once. Should there be two, the one that counts comes first: what is finished, then what the server has. */
+function inOrder(found: SecondaryCase[]): SecondaryCase[] {
+  const weight = (each: SecondaryCase) =>
+    (each.deleted_at ? 0 : 4) + (isFinished(each) ? 2 : 0) + (serverIdOf(each) ? 1 : 0)
+  const cases = [...new Map(found.map((each) => [each.client_uuid, each])).values()]
+  return cases.sort((one, other) => weight(other) - weight(one))
+}
 
 /** The cases opened on a referral, deleted ones too. What can't be read counts as none. */
 export async function casesOfReferral(referral: NamedReferral): Promise<SecondaryCase[]> {
   const found = linksTo(referral).map(([index, name]) => dbGetByIndex(CASES, index, name).catch(() => []))
-  return eachOnce((await Promise.all(found)).flat())
+  return inOrder((await Promise.all(found)).flat())
 }
 
 /** The same within a transaction, without the deleted ones. */
@@ -43,5 +49,5 @@ export async function casesNow(
       const held = await transaction.get(CASES, key)
       if (held && !held.deleted_at) found.push(held)
     }
-  return eachOnce(found)
+  return inOrder(found)
 }

@@ -1,12 +1,12 @@
 import { parseRecordTime } from '@/core/recordTime'
-import { inTransaction, type WriteTransaction } from '@/db/operations'
-import type { CaseAlert, SecondaryCase } from '@/db/recordTypes'
+import { inTransaction } from '@/db/operations'
+import type { SecondaryCase } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
-import { asServerCopy, hasUnsentWork } from '@/db/serverCopy'
-import { riskWeight } from './alertRules'
+import { asServerCopy } from '@/db/serverCopy'
 import { partsOf, type ServerCaseCopy } from './caseCopy'
 import { CASE_LIST_NAMES, CASE_ROW_STORES } from './caseFields'
+import { settleAlerts } from './caseMerge'
 import { isFinished } from './caseOutcome'
 import { replaceList } from './caseRows'
 
@@ -44,22 +44,6 @@ const KEPT_FIELDS = [
   'platform',
   'reference_data_version',
 ] as const
-
-/**
- * The alert that this device raised with its own ending. One that is graver than what holds goes out all the
- * same: somebody saw a reason to fear worse.
- */
-async function settleAlerts(transaction: WriteTransaction, caseUuid: string, there: ServerCaseCopy) {
-  const isGraver = (alert: CaseAlert) => riskWeight(alert) > riskWeight({ risk_level: there.risk_level })
-  for (const key of await transaction.keysByIndex(STORES.ALERTS, 'secondary_screening_id', caseUuid)) {
-    const alert = await transaction.get(STORES.ALERTS, key)
-    if (!alert || alert.deleted_at || !hasUnsentWork(alert) || isGraver(alert)) continue
-    transaction.put(STORES.ALERTS, {
-      ...asServerCopy({ ...alert, deleted_reason: 'DUPLICATE' as const }),
-      deleted_at: alert.updated_at ?? alert.created_at,
-    })
-  }
-}
 
 /** Lays the ending that the server holds over this device's case, with its lists, its referral and its alert. */
 export async function followEnding(caseUuid: string, answer: ServerCaseCopy): Promise<void> {

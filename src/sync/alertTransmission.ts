@@ -46,7 +46,8 @@ async function transmit(
   { userId, waitsAs = 'alert deferred — secondary phase 1 not done' }: AlertSender,
 ): Promise<AlertOutcome> {
   const stored = await dbGet(STORE, clientUuid)
-  if (!stored) return { kind: 'unsent', why: 'The record is no longer on this device' }
+  // An alert goes with the ending that raised it, when another one stands.
+  if (!stored || stored.deleted_at) return { kind: 'unsent', why: 'The record is no longer on this device' }
   const known = serverIdOf(stored)
   if (known && !hasUnsentWork(stored)) return { kind: 'stored', id: known }
   const unsent = async (why: string): Promise<AlertOutcome> => {

@@ -8,8 +8,11 @@ const STORAGE_KEY = 'CASE_NOTICES_V1'
 const MOST_KEPT = 50
 
 export interface CaseNotice {
-  /** "overtaken": somebody else had finished it first. "voided": the traveller's screening was. */
-  kind: 'overtaken' | 'voided'
+  /**
+   * "overtaken": somebody else had finished it first. "voided": the traveller's screening was. "decided-without": it
+   * was finished without findings that a colleague had entered. "contradicted": both entered something else.
+   */
+  kind: 'overtaken' | 'voided' | 'decided-without' | 'contradicted'
   caseUuid: string
   userId: number | null
 }

@@ -1,4 +1,3 @@
-import { APP_CONFIG } from '@/core/appConfig'
 import type { RequestResult } from '@/core/http'
 import { dbGet } from '@/db/operations'
 import type { CaseStatus, SecondaryCase } from '@/db/recordTypes'
@@ -6,17 +5,20 @@ import { versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import { buildCaseSyncPayload, type CaseBodyOptions } from '@/records/caseBody'
-import type { ServerCaseCopy } from '@/records/caseCopy'
+import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
 import { buildCaseHeaderBody } from '@/records/caseHeaderBody'
+import { joinCases, layUnder, type LaidCase } from '@/records/caseMerge'
 import { isFinished } from '@/records/caseOutcome'
 import { followEnding, isOwnEnding } from '@/records/followedCase'
-import { emitSyncEvent } from './events'
+import { stateOf } from '@/records/caseState'
 import { noteForOfficer, officerOf } from './caseNotices'
+import { findFirstCase, readCaseThere } from './caseOnServer'
+import { emitSyncEvent } from './events'
 import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from './recordState'
-import { postSyncJson, reportedRequest } from './reportedRequest'
+import { postSyncJson } from './reportedRequest'
+import { screeningArrived, sendScreeningAgain } from './screeningTransmission'
+import { reopenLostCase } from './serverNumber'
 import { serverNow } from './serverTime'
-import { sendScreeningAgain } from './screeningTransmission'
-import { confirmNumber, reopenLostCase } from './serverNumber'
 import { inTurn } from './turns'
 import { isLasting, uploadOutcome, type StoredAnswer, type UploadOutcome } from './uploadOutcome'
 
@@ -47,7 +49,7 @@ export type CaseOutcome =
   | { kind: 'stored' }
   /** It had it already. */
   | { kind: 'current' }
-  /** The server holds a higher version and kept it; the case goes out again above that. */
+  /** Others write to it all the time; the case goes out again soon. */
   | { kind: 'stale'; version: number }
   /**
    * The server's case had been finished before: this one follows it. `isOvertaken` when that was somebody else's
@@ -74,17 +76,21 @@ export interface CaseTransmission {
 export const transmitCase = (caseUuid: string, sender: CaseSender): Promise<CaseTransmission> =>
   inTurn(caseUuid, () => transmit(caseUuid, sender))
 
-const MARK_TRIES = 3
-
-/** The case with its attempt marked, as stored at this moment; null when it is gone or never at rest. */
-async function takeUp(caseUuid: string): Promise<SecondaryCase | null> {
-  for (let tries = 0; tries < MARK_TRIES; tries += 1) {
+/** Brings a case up to date with what others have done to it, without sending anything. Gives it as it is then. */
+export const refreshCase = (caseUuid: string, userId: number): Promise<SecondaryCase | null> =>
+  inTurn(caseUuid, async () => {
     const stored = await dbGet(STORE, caseUuid)
-    const sent = stored && (await markAttempting(STORE, stored))
-    if (sent || !stored) return sent
-  }
-  return null
-}
+    if (!stored || !serverIdOf(stored) || isFinished(stored)) return stored
+    const there = await readCaseThere(stored, userId)
+    if (there.kind !== 'there') return stored
+    if (isFinished({ case_status: there.copy.case_status ?? 'OPEN' })) await follow(stored, there.copy)
+    else if (isUpToDate(stored)) await storeCaseCopy(there.copy)
+    else tellOfColleague(await layUnder(caseUuid, there.copy))
+    return dbGet(STORE, caseUuid)
+  })
+
+/** How often a case is read and written anew while others write to it. */
+const MOST_TRIES = 3
 
 async function transmit(caseUuid: string, sender: CaseSender): Promise<CaseTransmission> {
   const requests: CaseTransmission['requests'] = {}
@@ -92,19 +98,29 @@ async function transmit(caseUuid: string, sender: CaseSender): Promise<CaseTrans
     const record = await dbGet(STORE, caseUuid)
     return { outcome, serverId: serverIdOf(record), requests, record }
   }
-  const stored = await dbGet(STORE, caseUuid)
-  if (stored && !sender.force && serverIdOf(stored) && isUpToDate(stored)) return ended({ kind: 'current' })
-  const taken = await takeUp(caseUuid)
-  if (!taken) return ended({ kind: 'unsent', why: stored ? 'edited meanwhile' : 'not stored' })
-
-  const confirmed = await confirmNumber(STORE, taken)
-  if (confirmed.kind === 'unheard') return ended(await unheard(taken, 'case', confirmed))
-  const lost = confirmed.kind === 'lost' && serverIdOf(taken)
-  if (lost) await reopenLostCase(taken, lost)
-  const opened = confirmed.kind === 'stored' ? taken : await openOnServer(taken, sender, requests)
-  if ('kind' in opened) return ended(opened)
-  return ended(await sendWhole(opened, sender, requests))
+  let last: CaseOutcome = { kind: 'unsent', why: 'edited meanwhile' }
+  for (let tries = 0; tries < MOST_TRIES; tries += 1) {
+    const stored = await dbGet(STORE, caseUuid)
+    if (!stored) return ended({ kind: 'unsent', why: 'not stored' })
+    if (!sender.force && serverIdOf(stored) && isUpToDate(stored)) return ended({ kind: 'current' })
+    const taken = await markAttempting(STORE, stored)
+    if (!taken) continue
+    const outcome = await send(taken, sender, requests)
+    if (outcome.kind === 'joined') return transmitCase(outcome.first, sender)
+    if (outcome.kind !== 'overtaken') return ended(outcome)
+    last = outcome.outcome
+  }
+  return ended(last)
 }
+
+/** Somebody wrote to the case after it was read: all begins again. `outcome` holds when that goes on. */
+interface Overtaken {
+  kind: 'overtaken'
+  outcome: CaseOutcome
+}
+
+const reasonOf = (outcome: Exclude<UploadOutcome, { kind: 'stored' }>): string =>
+  (outcome.kind === 'unheard' && outcome.failure) || outcome.why
 
 /** Nothing was judged: the case goes out again soon. */
 async function unheard(
@@ -116,12 +132,57 @@ async function unheard(
   return { kind: 'unheard', step, why: outcome.why }
 }
 
+/** The traveller had a case already, and this one has become part of it. */
+interface Joined {
+  kind: 'joined'
+  first: string
+}
+
+/** Reads the case, lays this device's changes over it and writes it back. */
+async function send(
+  taken: SecondaryCase,
+  sender: CaseSender,
+  requests: CaseTransmission['requests'],
+): Promise<CaseOutcome | Joined | Overtaken> {
+  const there = await caseThere(taken, sender, requests)
+  if (!('client_uuid' in there)) return there
+  if (there.client_uuid !== taken.client_uuid) return join(taken, there)
+  if (isFinished({ case_status: there.case_status ?? 'OPEN' })) return follow(taken, there)
+  const laid = await layUnder(taken.client_uuid, there)
+  if (!laid) return { kind: 'unsent', why: 'not stored' }
+  const outcome = await sendWhole(laid.record, there, sender, requests)
+  if (outcome.kind === 'stored') tellOfColleague(laid)
+  return outcome
+}
+
+/** The case as the server holds it, opened there where it has none, or why that can't be told. */
+async function caseThere(
+  taken: SecondaryCase,
+  sender: CaseSender,
+  requests: CaseTransmission['requests'],
+): Promise<ServerCaseCopy | CaseOutcome | Overtaken> {
+  const number = serverIdOf(taken)
+  if (number) {
+    const found = await readCaseThere(taken, sender.userId)
+    if (found.kind === 'there') return found.copy
+    if (found.kind === 'unheard') return unheard(taken, 'case', found)
+    await reopenLostCase(taken, number)
+  }
+  const screening = await screeningArrived(taken.primary_screening_id)
+  if (screening) return unheard(taken, 'header', screening)
+  const first = await findFirstCase(taken, sender.userId)
+  if (first.kind === 'there') return first.copy
+  if (first.kind === 'unheard') return unheard(taken, 'header', first)
+  return openOnServer(taken, sender, requests)
+}
+
 async function openOnServer(
   sent: SecondaryCase,
   { userId, beside, onStep }: CaseSender,
   requests: CaseTransmission['requests'],
-): Promise<SecondaryCase | CaseOutcome> {
+): Promise<ServerCaseCopy | CaseOutcome | Overtaken> {
   onStep?.('header')
+  const { client_uuid } = sent
   const body = { ...buildCaseHeaderBody(sent, userId), ...beside?.header }
   const post = async () => {
     const result = await postSyncJson<CaseAnswer>('/secondary-screenings', body)
@@ -129,153 +190,102 @@ async function openOnServer(
     return uploadOutcome(result, sent, { step: 'phase1 ' })
   }
   let outcome = await post()
-  // The server can't place a case whose screening it does not have, yet or any more: that one goes first.
-  const screening = isLasting(outcome) ? await sendScreeningAgain(sent.primary_screening_id) : null
-  if (screening?.kind === 'stored') outcome = await post()
+  // The server can't place a case whose screening it has lost: that one goes first.
+  if (isLasting(outcome) && (await sendScreeningAgain(sent.primary_screening_id))?.kind === 'stored')
+    outcome = await post()
   if (outcome.kind !== 'stored') {
-    const isEarly = screening && screening.kind !== 'stored'
-    await markFailed(STORE, sent, reasonOf(outcome), { is4xx: !isEarly && isLasting(outcome) })
-    return { kind: outcome.kind, step: 'header', why: outcome.why }
+    await markFailed(STORE, sent, reasonOf(outcome), { is4xx: isLasting(outcome) })
+    const failed = { kind: outcome.kind, step: 'header', why: outcome.why } as const
+    // Somebody else has opened the traveller's case just now.
+    return outcome.kind === 'refused' && outcome.status === 409
+      ? { kind: 'overtaken', outcome: failed }
+      : failed
   }
   const ids = { id: outcome.id, server_id: outcome.id }
   // Should the page end now, the case is not opened a second time.
-  await patchRecord(STORE, sent.client_uuid, null, (stored) => ({ ...stored, ...ids }))
-  emitSyncEvent('secondary-phase1', { client_uuid: sent.client_uuid, server_id: outcome.id })
-  return { ...sent, ...ids }
+  await patchRecord(STORE, client_uuid, null, (stored) => ({ ...stored, ...ids }))
+  emitSyncEvent('secondary-phase1', { client_uuid, server_id: outcome.id })
+  return { client_uuid, id: outcome.id, case_status: 'OPEN' }
 }
-
-const reasonOf = (outcome: Exclude<UploadOutcome, { kind: 'stored' }>): string =>
-  (outcome.kind === 'unheard' && outcome.failure) || outcome.why
 
 async function sendWhole(
   sent: SecondaryCase,
+  there: ServerCaseCopy,
   { userId, codes, beside, onStep, timeoutMs, refusedAs }: CaseSender,
   requests: CaseTransmission['requests'],
-): Promise<CaseOutcome> {
+): Promise<CaseOutcome | Overtaken> {
   const { client_uuid } = sent
   const serverId = serverIdOf(sent)!
-  const path = `/secondary-screenings/${encodeURIComponent(String(serverId))}`
+  const path = `/secondary-screenings/${encodeURIComponent(String(serverId))}/sync`
   onStep?.('case')
-  const stopped = isFinished(sent) ? await leadOn(sent, path, userId) : null
-  if (stopped) return stopped
-  const body = { ...(await buildCaseSyncPayload(sent, { userId, codes })), ...beside?.case }
-  const result = await postSyncJson<CaseAnswer>(`${path}/sync`, body, timeoutMs)
+  // The server opens a case as OPEN and allows no step to be left out.
+  if (isFinished(sent) && (there.case_status ?? 'OPEN') === 'OPEN')
+    await postSyncJson(path, { user_id: userId, case_status: 'IN_PROGRESS', record_version: 0 })
+  const payload = await buildCaseSyncPayload(sent, { userId, codes })
+  const body = { ...payload, ...beside?.case }
+  const result = await postSyncJson<CaseAnswer>(path, body, timeoutMs)
   requests.case = { body, result }
   const outcome = uploadOutcome(result, sent, { step: 'phase2 ', addressedId: serverId })
 
   if (outcome.kind === 'stored') {
-    if (result.body?.meta?.stale_write === true) {
-      const isEnded = isFinished({ case_status: result.body.data?.case_status ?? 'OPEN' })
-      return (isEnded && (await followServer(sent, userId))) || goAbove(sent, result)
-    }
-    const ids = { id: outcome.id, server_id: outcome.id }
-    await markSynced(STORE, sent, { ...ids, sync_attempt_count: 0 })
-    emitSyncEvent('secondary-phase2', { client_uuid, server_id: outcome.id })
+    if (result.body?.meta?.stale_write === true)
+      return { kind: 'overtaken', outcome: { kind: 'stale', version: versionOf(sent) } }
+    const { id } = outcome
+    await markSynced(STORE, sent, {
+      id,
+      server_id: id,
+      base: stateOf(sent, payload),
+      sync_attempt_count: 0,
+    })
+    emitSyncEvent('secondary-phase2', { client_uuid, server_id: id })
     return { kind: 'stored' }
   }
-  const failure = { kind: outcome.kind, step: 'case' as const, why: outcome.why }
-  if (!isLasting(outcome)) {
-    await markFailed(STORE, sent, reasonOf(outcome))
-    return failure
-  }
-  if (outcome.status === 404) {
-    // The server lost the case. Without an id it is opened there anew.
-    await markFailed(STORE, sent, outcome.why, { is4xx: true, id: null, server_id: null })
-    emitSyncEvent('phase2-stale-id-reaped', { client_uuid, dead_server_id: serverId })
-    return failure
-  }
-  const followed = outcome.status === 409 ? await followServer(sent, userId, outcome.message) : null
-  if (followed) {
-    emitSyncEvent('phase2-409-server-ahead', { client_uuid, server_id: serverId, msg: outcome.message })
-    return followed
-  }
-  // A server that is a step behind does not refuse the case: it is led on before the next upload.
-  const leftAs = isStepRefused(result) ? undefined : refusedAs
-  await markFailed(STORE, sent, outcome.why, { is4xx: true, leftAs })
-  return failure
-}
-
-/** The server holds a higher version and kept it: this device's case has to go above that. */
-async function goAbove(sent: SecondaryCase, { body }: RequestResult<CaseAnswer>): Promise<CaseOutcome> {
-  const held = Number(body?.meta?.stored_version ?? body?.data?.record_version) || 0
-  const version = Math.max(versionOf(sent), held + 1)
-  await patchRecord(STORE, sent.client_uuid, null, (stored) => ({
-    ...stored,
-    sync_status: 'UNSYNCED',
-    sync_retryable: true,
-    record_version: Math.max(versionOf(stored), version),
-    updated_at: serverNow(),
-  }))
-  return { kind: 'stale', version }
-}
-
-/** Whether the server took no offence at the case, only at the step that its status would make there. */
-export const isStepRefused = ({ status, body }: RequestResult): boolean =>
-  status === 409 && /transition/i.test(body?.message ?? '')
-
-/**
- * The server opens a case as OPEN and allows no step to be left out. Where it refuses the step, the case is
- * finished there already: by this device, whose answer got lost, or by somebody else. Null when the way is free.
- */
-async function leadOn(sent: SecondaryCase, path: string, userId: number): Promise<CaseOutcome | null> {
-  const result = await postSyncJson<CaseAnswer>(`${path}/sync`, {
-    user_id: userId,
-    case_status: 'IN_PROGRESS',
-    record_version: 0,
-  })
-  const outcome = uploadOutcome(result, sent, { step: 'phase1.5 ', addressedId: serverIdOf(sent) })
-  if (outcome.kind === 'stored') return null
   if (!isLasting(outcome)) return unheard(sent, 'case', outcome)
-  return outcome.status === 409 ? followServer(sent, userId, outcome.message) : null
+  // It may have been finished, or lost, since it was read.
+  const isChanged = outcome.status === 409 || outcome.status === 404
+  await markFailed(STORE, sent, outcome.why, { is4xx: true, leftAs: isChanged ? undefined : refusedAs })
+  const refused = { kind: 'refused', step: 'case', why: outcome.why } as const
+  return isChanged ? { kind: 'overtaken', outcome: refused } : refused
 }
 
-/** The case as the server holds it, with its lists where it tells them to this reader; null without an answer. */
-async function askForCase(sent: SecondaryCase, userId: number): Promise<ServerCaseCopy | null> {
-  const id = encodeURIComponent(String(serverIdOf(sent)))
-  const options = { timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS }
-  const whole = await reportedRequest<ServerCaseCopy>(`/screening-records/${id}`, {
-    ...options,
-    query: { user_id: userId },
-  })
-  const { body } =
-    whole.body?.success || whole.failure
-      ? whole
-      : await reportedRequest<ServerCaseCopy>(`/secondary-screenings/${id}`, options)
-  const there = body?.success === false ? null : body?.data
-  return there && (there.client_uuid ?? sent.client_uuid) === sent.client_uuid
-    ? { ...there, client_uuid: sent.client_uuid }
-    : null
+/** What an analysis is made from. */
+const FINDINGS = ['symptoms', 'exposures', 'travel_countries', 'temperature_value', 'vax_yellow_fever']
+
+/** Nobody has decided on what he could not see, and nobody's entry gives way unheard. */
+function tellOfColleague(laid: LaidCase | null): void {
+  if (!laid) return
+  const { record, news, contradicted } = laid
+  const isDecidedWithout = isFinished(record) && news.some((name) => FINDINGS.includes(name))
+  const kind = isDecidedWithout ? 'decided-without' : contradicted.length ? 'contradicted' : null
+  if (kind) noteForOfficer({ kind, caseUuid: record.client_uuid, userId: officerOf(record) })
 }
 
-/**
- * Takes over a case that was finished on the server without this device. Null when there is nothing to take
- * over: the server's may also be behind, and the ending may be this device's own.
- */
-async function followServer(
-  sent: SecondaryCase,
-  userId: number,
-  reason: string | null = null,
-): Promise<CaseOutcome | null> {
-  const saysClosed = /closed/i.test(reason ?? '')
-  const there = await askForCase(sent, userId)
-  if (!there)
-    return unheard(sent, 'case', { kind: 'unheard', why: 'The finished case did not come', failure: null })
-  // Another tab may have finished it since this state was taken up, and sent it.
-  const held = (await dbGet(STORE, sent.client_uuid)) ?? sent
-  const isEnded = isFinished({ case_status: there.case_status ?? 'OPEN' })
-  const status = isEnded ? there.case_status! : 'CLOSED'
-  if (!isEnded && !saysClosed) return null
-  if (isEnded && !isOwnEnding(held, there)) {
-    await followEnding(sent.client_uuid, there)
-    noteForOfficer({ kind: 'overtaken', caseUuid: sent.client_uuid, userId: officerOf(sent) })
-    return { kind: 'followed', status, isOvertaken: true }
-  }
-  if (status === held.case_status) return null
-  // Closed by somebody since: the answers are this device's.
-  await patchRecord(STORE, sent.client_uuid, null, (stored) => ({
-    ...answered(stored),
-    case_status: status,
-    closed_at: there.closed_at ?? stored.closed_at ?? serverNow(),
-  }))
-  return { kind: 'followed', status, isOvertaken: false }
+/** This device opened a second case without knowing of the first: whatever was entered goes into that one. */
+async function join(taken: SecondaryCase, there: ServerCaseCopy): Promise<Joined> {
+  const { client_uuid: first } = there
+  await storeCaseCopy(there, taken.notification_id ?? undefined)
+  await joinCases(taken.client_uuid, first)
+  if (isFinished({ case_status: there.case_status ?? 'OPEN' }))
+    noteForOfficer({ kind: 'overtaken', caseUuid: first, userId: officerOf(taken) })
+  return { kind: 'joined', first }
+}
+
+/** The case is finished there: by this device, whose answer got lost, or by somebody else, whose ending stands. */
+async function follow(taken: SecondaryCase, there: ServerCaseCopy): Promise<CaseOutcome> {
+  const { client_uuid } = taken
+  const status = there.case_status!
+  // Another tab may have finished it since this state was taken up.
+  const held = (await dbGet(STORE, client_uuid)) ?? taken
+  const isOvertaken = !isOwnEnding(held, there)
+  if (isOvertaken) {
+    await followEnding(client_uuid, there)
+    noteForOfficer({ kind: 'overtaken', caseUuid: client_uuid, userId: officerOf(held) })
+  } else
+    await patchRecord(STORE, client_uuid, null, (stored) => ({
+      ...answered(stored),
+      case_status: status,
+      closed_at: there.closed_at ?? (status === 'CLOSED' ? (stored.closed_at ?? serverNow()) : null),
+    }))
+  emitSyncEvent('phase2-409-server-ahead', { client_uuid, server_id: serverIdOf(taken) })
+  return { kind: 'followed', status, isOvertaken }
 }

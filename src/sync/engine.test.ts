@@ -19,6 +19,7 @@ import type {
 import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
 import { saveCase } from '@/records/caseSave'
 import { captureScreening, voidScreening, type Capture } from '@/records/primaryScreening'
+import { transmitCase } from './caseTransmission'
 import { flushAll, getPendingCounts, kick, resetStaleRecords } from './engine'
 import { onSyncEvent } from './events'
 import { requeueLeftBehind } from './leftBehind'
@@ -142,55 +143,45 @@ describe('a full case', () => {
 
   it.each([
     {
-      answer: { status: 409, body: { success: false, message: 'Case is already CLOSED' } },
-      left: { sync_status: 'SYNCED' },
-      again: 'never',
-    },
-    {
       answer: { status: 409, body: { success: false, message: 'Invalid status transition' } },
-      left: { sync_status: 'UNSYNCED', last_sync_error: 'Invalid status transition' },
-      again: 'after three minutes',
+      again: 'at once',
     },
-    {
-      answer: { status: 200, body: { success: true, meta: { stale_write: true, stored_version: 40 } } },
-      left: { sync_status: 'UNSYNCED', record_version: 41 },
-      again: 'soon',
-    },
-    {
-      answer: { status: 503 },
-      left: { sync_status: 'UNSYNCED', _4xx_streak: 0 },
-      again: 'soon',
-    },
+    { answer: { status: 200, body: { success: true, meta: { stale_write: true } } }, again: 'at once' },
     {
       answer: { status: 404, body: { success: false, message: 'There is no such case.' } },
-      left: { sync_status: 'UNSYNCED', id: null, server_id: null },
-      again: 'after three minutes',
+      again: 'at once',
     },
-    {
-      answer: { status: 409, body: '<title>The proxy is confused</title>' },
-      left: { sync_status: 'UNSYNCED', last_sync_error: 'phase2 HTTP 409' },
-      again: 'soon',
-    },
-  ])('that is answered $answer.status is sent again $again', async ({ answer, left, again }) => {
+    { answer: { status: 503 }, again: 'soon' },
+    { answer: { status: 429, body: { success: false, message: 'Too many' } }, again: 'soon' },
+    { answer: { status: 409, body: '<title>The proxy is confused</title>' }, again: 'soon' },
+    { answer: { status: 422, body: { success: false, message: 'No' } }, again: 'after three minutes' },
+  ])('that is answered $answer.status is read and sent again $again', async ({ answer, again }) => {
     const record = await openCase(await capture(), { case_status: 'DISPOSITIONED' })
     // The first request moves the server's case out of OPEN.
     controls().disturb(FULL_CASE)
     controls().disturb({ ...FULL_CASE, ...answer })
-    await flushAll()
-    expect(await caseNow(record.client_uuid)).toMatchObject(left)
-
-    const requests = controls().requests('/secondary-screenings').length
     const isSentAfter = async (minutes: number) => {
       letMinutesPass(minutes)
       await flushAll()
-      return controls().requests('/secondary-screenings').length > requests
+      return (await caseNow(record.client_uuid)).sync_status === 'SYNCED'
     }
-    expect(await isSentAfter(2)).toBe(again === 'soon')
-    expect(await isSentAfter(2)).toBe(again !== 'never')
-    if (again === 'never') return
-    const now = await caseNow(record.client_uuid)
-    expect(now.sync_status).toBe('SYNCED')
-    expect(casesOf(server.database).get(Number(now.id))?.case_status).toBe('DISPOSITIONED')
+    expect(await isSentAfter(0)).toBe(again === 'at once')
+    expect(await isSentAfter(2)).toBe(again !== 'after three minutes')
+    expect(await isSentAfter(2)).toBe(true)
+    const { id } = await caseNow(record.client_uuid)
+    expect(casesOf(server.database).get(Number(id))?.case_status).toBe('DISPOSITIONED')
+  })
+
+  it('that the server goes on refusing waits, however often it is wanted', async () => {
+    const record = await openCase(await capture(), { case_status: 'DISPOSITIONED' })
+    controls().disturb(FULL_CASE)
+    controls().disturb({ ...FULL_CASE, status: 409, body: { success: false, message: 'No' }, times: 99 })
+    await flushAll()
+    const { last_sync_error, last_sync_attempt_at } = await caseNow(record.client_uuid)
+    expect(last_sync_error).toBe('No')
+    letMinutesPass(1)
+    await transmitCase(record.client_uuid, { userId: officer.id!, codes: 'stored' })
+    expect((await caseNow(record.client_uuid)).last_sync_attempt_at).toBe(last_sync_attempt_at)
   })
 
   it('is not sent when one of its lists cannot be read', async () => {
@@ -312,7 +303,10 @@ it('writes over no stranger whose case has taken the number of one that the serv
   controls().reset()
   const cases = casesOf(server.database)
   const [held] = cases.where('client_uuid', record.client_uuid)
-  const stranger = { ...held!, client_uuid: `stranger-${held!.id}` }
+  await capture()
+  await flushAll()
+  const { id: referral_id, screening_id } = [...referralsOf(server.database).all()].at(-1)!
+  const stranger = { ...held!, client_uuid: `stranger-${held!.id}`, referral_id, screening_id }
   server.database.write(cases.change(stranger))
   letMinutesPass(60)
   await dbPut('secondary_screenings', {

@@ -80,7 +80,8 @@ export async function markAttempting<S extends SyncedStore>(
   const outcome = await patchRecord(store, selected.client_uuid, versionOf(selected), (stored) => ({
     ...stored,
     sync_attempt_count: (stored.sync_attempt_count ?? 0) + 1,
-    last_sync_attempt_at: now,
+    // An attempt that somebody wanted during a wait doesn't begin the wait anew.
+    last_sync_attempt_at: inBackoff(stored) ? stored.last_sync_attempt_at : now,
     last_sync_error: null,
     record_version: nextVersion(stored),
     updated_at: now,
@@ -96,12 +97,12 @@ export async function markAttempting<S extends SyncedStore>(
 
 /**
  * The mark after the server accepted what was sent. A record edited meanwhile stays to be sent
- * again, and nothing of the edit is lost. Gives the record as it is stored now.
+ * again, and nothing of the edit is lost: what was sent is its `base` now. Gives the record as it is stored now.
  */
 export async function markSynced<S extends SyncedStore>(
   store: S,
   sent: StoreRecord<S>,
-  extra: Partial<StoreRecord<S>> = {},
+  { base, ...extra }: Partial<StoreRecord<S>> = {},
 ): Promise<StoreRecord<S> | null> {
   const now = serverNow()
   const sentVersion = versionOf(sent)
@@ -113,6 +114,7 @@ export async function markSynced<S extends SyncedStore>(
     return {
       ...stored,
       ...extra,
+      base: editedMeanwhile ? base : undefined,
       sync_status: editedMeanwhile ? 'UNSYNCED' : 'SYNCED',
       // Without a value the field is not stored.
       sync_retryable: editedMeanwhile || undefined,
@@ -169,6 +171,7 @@ export function answered<T extends SyncFields>(stored: T): T {
   const record_version = nextVersion(stored)
   return {
     ...stored,
+    base: undefined,
     sync_status: 'SYNCED',
     synced_at: now,
     last_sync_error: null,

@@ -12,6 +12,7 @@ import { closeReferrals } from '@/records/primaryScreening'
 import { emitSyncEvent, syncLog } from './events'
 import {
   answered,
+  inBackoff,
   isUpToDate,
   markAttempting,
   markFailed,
@@ -55,6 +56,21 @@ export const transmitScreening = (
     syncLog('error', 'a screening could not be sent', messageOf(error))
     return { kind: 'unsent', why: messageOf(error) || 'Unknown' }
   })
+
+/**
+ * Sees to it that the server has a screening before what hangs on it goes out; gives the reason where it hasn't yet.
+ * What another device captured is that one's to send.
+ */
+export async function screeningArrived(
+  clientUuid: string | null,
+): Promise<Extract<UploadOutcome, { kind: 'unheard' }> | null> {
+  const stored = clientUuid ? await dbGet(STORE, clientUuid).catch(() => null) : null
+  if (!stored || isCopy(stored) || serverIdOf(stored)) return null
+  const isRefused = (stored._4xx_streak ?? 0) >= 1 && inBackoff(stored)
+  const outcome = isRefused ? null : await transmitScreening(stored.client_uuid)
+  if (outcome?.kind === 'stored') return null
+  return { kind: 'unheard', why: outcome?.why ?? 'The screening waits', failure: null }
+}
 
 /**
  * Sends a screening that the server does not know, though it may have had it before. Null when this device did not

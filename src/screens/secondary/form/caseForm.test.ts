@@ -371,6 +371,7 @@ it('keeps why an officer disagreed with the verdict that nobody is ill', async (
 it('lets nobody save whose session has ended', async () => {
   const form = await openForm(await refer())
   fillProfile(form)
+  await uploadsEnd(form)
   const before = await caseNow(form)
   tab.delete('AUTH_DATA')
   await form.saveStep1AndNext()

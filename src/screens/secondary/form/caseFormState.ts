@@ -114,6 +114,8 @@ const emptyCase = () => ({
   /** The case as it was last saved; nothing while none is open. */
   caseRecord: null as SecondaryCase | null,
   caseUuid: null as string | null,
+  /** What the form showed of the stored case: the difference is what the officer has changed. */
+  shown: null as object | null,
 
   profile: emptyProfile(),
   /** What the last attempt to go on found missing. */

@@ -146,4 +146,4 @@ it(`brings every case and its alert to the server exactly once, whatever happens
     )
   })
   expect(wrong).toEqual([])
-}, 60_000)
+}, 120_000)

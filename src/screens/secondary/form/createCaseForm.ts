@@ -1,7 +1,11 @@
 import { computed, reactive } from 'vue'
+import { isOnline } from '@/core/online'
+import { withTimeout } from '@/core/timeLimit'
 import type { DiagnosisCandidate } from '@/intelligence/engine/types'
+import type { SecondaryCase } from '@/db/recordTypes'
 import { isFinished } from '@/records/caseOutcome'
 import { keepFormDraft } from '@/records/caseSave'
+import { refreshCase } from '@/sync/caseTransmission'
 import { createAnalysis } from './analysis/analysis'
 import { diseaseDetailOf } from './analysis/diseaseDetail'
 import { createOfficerOverride } from './analysis/officerOverride'
@@ -19,11 +23,14 @@ import { ruleBasedAlert } from './disposition/ruleBasedAlert'
 import { createAdminTaps } from './integrity/adminTaps'
 import { validateIdentity, validateJourney } from './profile/profileChecks'
 import type { ProfileForm } from './profile/profileForm'
-import { createCaseLoader } from './record/caseLoader'
+import { createCaseLoader, followStored } from './record/caseLoader'
 import { createCaseUpload } from './record/caseUpload'
 import { keepDraftName, takeDraft } from './record/formDraft'
 import { createStepSaves } from './record/stepSaves'
 import { enterTemperature, tapSymptom } from './symptoms/symptomRows'
+
+const LOOK_MS = 3000
+const DISCARDED = 'A colleague has entered findings of this traveller. Look at them and analyse again.'
 
 /** The case form without a screen: what it holds, and everything that its controls do. */
 export function createCaseForm(host: CaseFormHost) {
@@ -34,9 +41,20 @@ export function createCaseForm(host: CaseFormHost) {
     state.caseRecord = null
     return _doInitPage(state.routeUuid, 'finished elsewhere')
   }
-  const syncCaseToServer = createCaseUpload(state, showFinished)
+  async function follow(record: SecondaryCase): Promise<void> {
+    if (await followStored(state, record)) host.tell(DISCARDED)
+  }
+  const syncCaseToServer = createCaseUpload(state, showFinished, follow)
   const startUpload = () => void syncCaseToServer()
-  const saves = createStepSaves(state, host, { startUpload, showFinished })
+  const saves = createStepSaves(state, host, { startUpload, showFinished, follow })
+  /** Nobody decides on findings that he can't see, as long as the server answers soon. */
+  async function lookAgain(): Promise<void> {
+    const { caseUuid, officerId, caseRecord } = state
+    if (!isOnline() || !caseUuid || !officerId || !caseRecord) return
+    const record = await withTimeout(refreshCase(caseUuid, officerId), LOOK_MS).catch(() => null)
+    if (!record || state.caseUuid !== caseUuid) return
+    await (isFinished(record) ? showFinished() : follow(record))
+  }
   const analysis = createAnalysis(state, saves, startUpload, host.tell)
   const override = createOfficerOverride(state, analysis.rerunAnalysisWithOfficerDiseases)
   const { openCase } = saves
@@ -97,7 +115,7 @@ export function createCaseForm(host: CaseFormHost) {
     toggleAction: (code: string) => toggleAction(state, code),
     chooseDisposition: (value: string) => chooseDisposition(state, value),
     dispositionGaps: computed(() => dispositionGaps(state)),
-    dispositionCase: createDisposition(state, host, saves, syncCaseToServer),
+    dispositionCase: createDisposition(state, host, saves, { syncCaseToServer, lookAgain }),
 
     // Upload
     syncCaseToServer,

@@ -222,20 +222,21 @@ describe('an upload', () => {
     })
   })
 
-  it.each<[string, object, failure: string | null, success?: string]>([
+  it.each<[string, object, failure: string]>([
     ['a refusal', { status: 422, body: { message: 'No risk level' } }, 'Sync failed: No risk level'],
-    [
-      'a case that was closed there',
-      { status: 409, body: { message: 'Case is CLOSED' } },
-      null,
-      'Reconciled — already closed on server.',
-    ],
     ['a lost connection', { drop: 'before' }, 'Sync error: Network error'],
-  ])('tells of %s', async (_name, answer, failure, success) => {
-    const { client_uuid } = await onDevice({ id: onServer().there().id })
+  ])('tells of %s', async (_name, answer, failure) => {
+    const { client_uuid } = await onDevice()
     server.controls!.disturb({ path: '/sync', ...answer })
-    const outcome = await uploadCase(client_uuid)
-    expect([outcome.failure, outcome.success]).toEqual([failure, success])
+    expect((await uploadCase(client_uuid)).failure).toBe(failure)
+  })
+
+  it('tells of a case that was closed there', async () => {
+    const { client_uuid, there } = onServer()
+    await register().reload()
+    server.database.write(casesOf(server.database).change({ ...there(), case_status: 'CLOSED' }))
+    await dbPut(STORE, { ...(await stored(client_uuid)), sync_status: 'UNSYNCED', record_version: 6 })
+    expect((await uploadCase(client_uuid)).success).toBe('Reconciled — already closed on server.')
   })
 
   it('sets a case aside that is refused again and again, until it is deleted with its lists', async () => {

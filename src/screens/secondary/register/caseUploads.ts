@@ -84,9 +84,7 @@ export async function uploadCase(caseUuid: string): Promise<RecordUpload> {
     const userId = readSignedInUser().id
     if (!userId) throw new Error('No auth user_id')
     const sender = { userId, codes: 'stored', beside: await besideOf(caseUuid), refusedAs: 'FAILED' } as const
-    const first = await transmitCase(caseUuid, sender)
-    // The server held a higher version: the case has been raised above it and goes out again.
-    const sent = first.outcome.kind === 'stale' ? await transmitCase(caseUuid, sender) : first
+    const sent = await transmitCase(caseUuid, sender)
     return { record: sent.record, ...toldOf(sent) }
   } catch (error) {
     return {

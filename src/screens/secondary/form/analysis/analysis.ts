@@ -56,14 +56,14 @@ export function createAnalysis(
         conclude(state, result)
         // The officer reads the result while it is being stored.
         goToStep(state, 4)
-        const saved = await save({
+        const saved = await save(() => ({
           fields: {
             vax_yellow_fever: state.profile.vax_yellow_fever || 'UNKNOWN',
             case_status: 'IN_PROGRESS',
             form_draft: takeDraft(state),
           },
           lists: { exposures: exposureRows(state) },
-        })
+        }))
         if (!saved) return
         startUpload()
         feelResult(result)

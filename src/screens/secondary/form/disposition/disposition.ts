@@ -12,7 +12,7 @@ import { notifyNewAlert } from '../notices'
 import { profileFaults } from '../profile/profileChecks'
 import { profileToCase, temperatureToCase } from '../profile/profileFields'
 import { activeOfficer } from '../record/officer'
-import type { StepSaves } from '../record/stepSaves'
+import type { CaseChanges, StepSaves } from '../record/stepSaves'
 import { buildSymptomRecords } from '../symptoms/symptomRows'
 import { dispositionGaps } from './dispositionRules'
 import { buildCaseAlert } from './ruleBasedAlert'
@@ -27,11 +27,42 @@ function notesOf(state: CaseFormState): string | null {
   return notes.filter(Boolean).join('\n\n').slice(0, LONGEST_NOTES) || null
 }
 
+/** Everything that the form shows is stored, whether its steps were saved again or not. */
+function endingOf(state: CaseFormState): CaseChanges {
+  const now = nowTimestamp()
+  const { notification, disposition } = state
+  return {
+    fields: {
+      ...profileToCase(state),
+      ...temperatureToCase(state),
+      syndrome_classification: disposition.syndrome_classification,
+      risk_level: disposition.risk_level || null,
+      final_disposition: disposition.final_disposition,
+      officer_notes: notesOf(state),
+      followup_required: 1,
+      followup_assigned_level: 'DISTRICT',
+      case_status: 'DISPOSITIONED',
+      dispositioned_at: now,
+      closed_at: null,
+      form_draft: null,
+    },
+    lists: {
+      travel_countries: state.travelCountries.filter(({ country_code }) => country_code),
+      symptoms: buildSymptomRecords(state),
+      exposures: exposureRows(state),
+      actions: state.actions.filter(({ is_done }) => is_done === 1),
+      suspected_diseases: threeSuspected(state),
+    },
+    referral: notification && { held: notification, fields: { status: 'CLOSED', closed_at: now } },
+    alert: buildCaseAlert(state, activeOfficer() ?? {}),
+  }
+}
+
 export function createDisposition(
   state: CaseFormState,
   { tell, leaveFor }: CaseFormHost,
   { save, whileBusy }: Pick<StepSaves, 'save' | 'whileBusy'>,
-  syncCaseToServer: () => Promise<void>,
+  { syncCaseToServer, lookAgain }: { syncCaseToServer: () => Promise<void>; lookAgain: () => Promise<void> },
 ) {
   /** The case first: the server takes an alert only on a case that it knows. */
   async function upload(alert: CaseAlert | null): Promise<void> {
@@ -39,35 +70,8 @@ export function createDisposition(
     if (alert && isOnline()) await pushAlert(alert)
   }
 
-  /** Everything that the form shows is stored, whether its steps were saved again or not. */
   async function finish(): Promise<void> {
-    const now = nowTimestamp()
-    const { notification, disposition } = state
-    const saved = await save({
-      fields: {
-        ...profileToCase(state),
-        ...temperatureToCase(state),
-        syndrome_classification: disposition.syndrome_classification,
-        risk_level: disposition.risk_level || null,
-        final_disposition: disposition.final_disposition,
-        officer_notes: notesOf(state),
-        followup_required: 1,
-        followup_assigned_level: 'DISTRICT',
-        case_status: 'DISPOSITIONED',
-        dispositioned_at: now,
-        closed_at: null,
-        form_draft: null,
-      },
-      lists: {
-        travel_countries: state.travelCountries.filter(({ country_code }) => country_code),
-        symptoms: buildSymptomRecords(state),
-        exposures: exposureRows(state),
-        actions: state.actions.filter(({ is_done }) => is_done === 1),
-        suspected_diseases: threeSuspected(state),
-      },
-      referral: notification && { held: notification, fields: { status: 'CLOSED', closed_at: now } },
-      alert: buildCaseAlert(state, activeOfficer() ?? {}),
-    })
+    const saved = await save(() => (dispositionGaps(state).length ? null : endingOf(state)))
     if (!saved) return
     if (saved.alert) notifyNewAlert(saved.alert)
     void upload(saved.alert).catch((error: unknown) =>
@@ -88,7 +92,8 @@ export function createDisposition(
       }
       if (dispositionGaps(state).length) return
       try {
-        await finish()
+        await lookAgain()
+        if (!state.viewOnly) await finish()
       } catch (error) {
         console.error('[SecondaryScreening] the disposition was not saved', messageOf(error))
         tell('Failed to save disposition. Please try again.')

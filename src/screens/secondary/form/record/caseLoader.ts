@@ -3,16 +3,17 @@ import { resolveOwnCountryCode } from '@/core/deployment'
 import { messageOf } from '@/core/errors'
 import { dbGetByIndex } from '@/db/operations'
 import type { CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
+import { versionOf } from '@/db/recordVersion'
 import { CASE_LISTS, type CaseListName } from '@/records/caseFields'
 import { currentCode, isFinished, LEGACY_ACTION_MAP, LEGACY_DISPOSITION_MAP } from '@/records/caseOutcome'
 import { normaliseSyndromeCode } from '@/records/caseSyndromes'
-import { resetCase, type CaseFormState, type KnownScreening } from '../caseFormState'
+import { emptyCaseForm, resetCase, type CaseFormState, type KnownScreening } from '../caseFormState'
 import { defaultDestinationDistrict } from '../profile/destination'
 import { caseToProfile, caseToVitals, yearOf } from '../profile/profileFields'
 import { adoptReading, ensureSymptomRows, highFeverRow, preseedQuickSymptoms } from '../symptoms/symptomRows'
 import { findCase, findReferral, findScreening } from './caseSources'
 import { holdCase } from './caseUpload'
-import { applyDraft, applyDraftName, type FormDraft } from './formDraft'
+import { applyDraftName, draftOf, formNow, layOver } from './formDraft'
 import { activeOfficer } from './officer'
 
 const log = (level: 'log' | 'warn' | 'error', message: string, detail: unknown = '') =>
@@ -147,8 +148,24 @@ async function resume(state: CaseFormState, record: SecondaryCase): Promise<void
     return
   }
   if (record.case_status === 'IN_PROGRESS') state.furthestStep = record.symptoms_summary ? 3 : 2
-  const draft = record.form_draft?.[state.officerId!] as Partial<FormDraft> | undefined
-  if (draft) applyDraft(state, draft)
+  preseedQuickSymptoms(state, quickSymptomsOf(state.primaryScreening))
+}
+
+/**
+ * Lays the case as it is stored by now under an open form: what its officer has changed stays. Tells whether a
+ * colleague's findings have ended the analysis that he had before him.
+ */
+export async function followStored(state: CaseFormState, record: SecondaryCase): Promise<boolean> {
+  const { routeUuid, officerId, notification, primaryScreening } = state
+  const fresh = Object.assign(emptyCaseForm(), { routeUuid, officerId, notification, primaryScreening })
+  if (primaryScreening) prefill(fresh, primaryScreening)
+  await resume(fresh, record)
+  const { caseUuid, caseRecord, viewOnly, currentResult } = state
+  const isOlder = caseRecord && versionOf(record) < versionOf(caseRecord)
+  if (caseUuid !== record.client_uuid || viewOnly || isOlder) return false
+  layOver(state, formNow(fresh), state.shown, formNow(state))
+  holdCase(state, record)
+  return Boolean(currentResult && !state.currentResult)
 }
 
 interface LoaderParts {
@@ -196,7 +213,9 @@ export function createCaseLoader(state: CaseFormState, { openCase, analyseAgain 
     if (!record) return
     await resume(state, record)
     if (!isCurrent() || state.viewOnly) return
-    preseedQuickSymptoms(state, quickSymptomsOf(screening))
+    const shown = formNow(state)
+    const draft = draftOf(record, userId)
+    layOver(state, shown, draft?.from ?? null, draft?.to ?? shown)
     analyseAgain()
   }
 

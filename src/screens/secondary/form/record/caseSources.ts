@@ -1,14 +1,16 @@
 import { requestJson, type RequestOptions } from '@/core/http'
 import { isOnline } from '@/core/online'
-import { getDeviceId } from '@/db/device'
+import { withTimeout } from '@/core/timeLimit'
 import { dbGet, safeDbPut } from '@/db/operations'
 import type { PrimaryScreening, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
-import { asServerCopy, serverIdOf } from '@/db/serverCopy'
+import { asServerCopy } from '@/db/serverCopy'
+import { findCaseThere } from '@/sync/caseOnServer'
+import { transmitCase } from '@/sync/caseTransmission'
 import { isUpToDate } from '@/sync/recordState'
-import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
+import { storeCaseCopy } from '@/records/caseCopy'
 import { isFinished } from '@/records/caseOutcome'
-import { casesOfReferral, isName } from '@/records/casesOfReferral'
+import { casesOfReferral } from '@/records/casesOfReferral'
 import { storeScreeningItems } from '@/records/screeningCopy'
 
 /** Where the form finds a referral, its screening and its case: on this device, else on the server. */
@@ -22,13 +24,9 @@ interface Answer<T> {
   isMissing: boolean
 }
 
-async function ask<T>(
-  path: string,
-  query: RequestOptions['query'],
-  timeoutMs = TIMEOUT_MS,
-): Promise<Answer<T>> {
+async function ask<T>(path: string, query: RequestOptions['query']): Promise<Answer<T>> {
   if (!isOnline()) return { data: null, isMissing: false }
-  const { ok, body, status } = await requestJson<T>(path, { query, timeoutMs })
+  const { ok, body, status } = await requestJson<T>(path, { query, timeoutMs: TIMEOUT_MS })
   const data = ok && body?.success !== false ? (body?.data ?? null) : null
   const isMissing = status === 404 || (ok && body?.success === true && !data)
   if (!data && !isMissing)
@@ -75,39 +73,26 @@ export async function findScreening(
 }
 
 const findStoredCase = async (referral: ReferralNotification, uuid: string) => {
-  const found = await casesOfReferral({ ...referral, client_uuid: uuid })
-  return found.find(({ deleted_at }) => !deleted_at) ?? found[0] ?? null
+  const [first] = await casesOfReferral({ ...referral, client_uuid: uuid })
+  return first ?? null
 }
 
-/**
- * The server's copy of a referral's case. It knows the uuid of a referral that this device made only where
- * the case was opened by that name, its own uuid and number always.
- */
-async function askForCase(referral: ReferralNotification, uuid: string, user_id: number) {
-  const isMadeHere = referral.device_id === getDeviceId() && !referral.server_uuid
-  const names = [referral.server_uuid || uuid, isMadeHere && serverIdOf(referral)].filter(Boolean)
-  for (const name of names) {
-    const path = `/secondary-screenings/by-notification/${encodeURIComponent(String(name))}`
-    const { data, isMissing } = await ask<ServerCaseCopy>(path, { user_id }, CASE_TIMEOUT_MS)
-    const traveller = data?.primary_screening_id
-    // The number may be another traveller's by now.
-    if (!isMissing) return isName(traveller) && traveller !== referral.primary_screening_id ? null : data
-  }
-  return null
-}
-
-/** The referral's case, as the server has it where that is newer. */
+/** The referral's case, with what others have done to it where the server tells it soon. */
 export async function findCase(
   referral: ReferralNotification,
   uuid: string,
-  user_id: number,
+  userId: number,
 ): Promise<SecondaryCase | null> {
   const stored = await findStoredCase(referral, uuid)
-  // What is finished, or has not been sent yet, would not be replaced: nobody waits for the server then.
-  const isSettled = stored && (isFinished(stored) || !isUpToDate(stored))
-  if (isSettled && !stored.is_partial) return stored
-  const copy = await askForCase(referral, uuid, user_id)
-  if (!copy?.client_uuid) return stored
-  const isTaken = await storeCaseCopy(copy, uuid).catch(() => false)
-  return isTaken ? findStoredCase(referral, uuid) : stored
+  if (!isOnline() || (stored && isFinished(stored) && !stored.is_partial)) return stored
+  const soon = <T>(work: Promise<T>) => withTimeout(work, CASE_TIMEOUT_MS).catch(() => null)
+  // Its upload brings both sides together.
+  if (stored && !isUpToDate(stored))
+    await soon(transmitCase(stored.client_uuid, { userId, codes: 'checked' }))
+  else {
+    const there = await soon(findCaseThere({ ...referral, client_uuid: uuid }, userId))
+    if (there?.kind !== 'there') return stored
+    await storeCaseCopy(there.copy, uuid).catch(() => false)
+  }
+  return findStoredCase(referral, uuid)
 }

@@ -3,9 +3,9 @@ import { messageOf } from '@/core/errors'
 import { isOnline } from '@/core/online'
 import { nowTimestamp } from '@/core/recordTime'
 import type { SecondaryCase } from '@/db/recordTypes'
-import { versionOf } from '@/db/recordVersion'
 import { serverIdOf } from '@/db/serverCopy'
-import { transmitCase, type CaseTransmission } from '@/sync/caseTransmission'
+import { isFinished } from '@/records/caseOutcome'
+import { transmitCase } from '@/sync/caseTransmission'
 import type { CaseFormState, CaseSyncState } from '../caseFormState'
 import { isHeard, uploadReport } from './uploadReport'
 
@@ -15,16 +15,14 @@ export function holdCase(state: CaseFormState, record: SecondaryCase): void {
   state.caseRecord = { ...record, id: serverIdOf(record) }
 }
 
-/** An upload's answer may come when another traveller's case is open, or after another save. */
-function takeOver(state: CaseFormState, caseUuid: string, { record }: CaseTransmission): void {
-  if (state.caseUuid !== caseUuid || !record || !state.caseRecord) return
-  if (versionOf(record) >= versionOf(state.caseRecord)) holdCase(state, record)
-}
-
 const SENDING = 'Sending…'
 
 /** The form's own uploads, one after every save. They never fail their caller. */
-export function createCaseUpload(state: CaseFormState, showFinished: () => Promise<void>) {
+export function createCaseUpload(
+  state: CaseFormState,
+  showFinished: () => Promise<void>,
+  follow: (record: SecondaryCase) => Promise<void>,
+) {
   let runs = 0
 
   async function run(caseUuid: string, userId: number, force: boolean): Promise<void> {
@@ -42,9 +40,15 @@ export function createCaseUpload(state: CaseFormState, showFinished: () => Promi
     })
     tell(uploadReport(transmission))
     if (isHeard(transmission.outcome)) tell({ lastRunAt: nowTimestamp() })
-    if (transmission.outcome.kind === 'stale') globalThis.__SYNC_NOW__?.('stale-write-reattempt')
-    if (transmission.outcome.kind === 'followed' && state.caseUuid === caseUuid) await showFinished()
-    else takeOver(state, caseUuid, transmission)
+    // The answer may come when another traveller's case is open, or after another save.
+    const { outcome, record } = transmission
+    if (state.caseUuid !== caseUuid || !record || !state.caseRecord) return
+    const isOver = isFinished(record) && !isFinished(state.caseRecord)
+    // The traveller had a case already: this one has become part of it.
+    if (record.client_uuid !== caseUuid) holdCase(state, record)
+    if (outcome.kind === 'followed' || isOver) await showFinished()
+    else if (isFinished(record)) holdCase(state, record)
+    else await follow(record)
   }
 
   /** Sends the open case; with `force` even when the server has it as it is. */

@@ -1,5 +1,8 @@
+import { markRaw } from 'vue'
 import { readJson, removeKey, writeJson } from '@/core/storage'
+import { isSame, merge } from '@/db/merge'
 import { plainCopy } from '@/db/operations'
+import type { SecondaryCase } from '@/db/recordTypes'
 import type { CaseFormState } from '../caseFormState'
 
 /** What officers typed and did not save, kept with the case until it is finished, for each of them alone. */
@@ -21,19 +24,47 @@ const KEPT = [...GROUPS, ...VALUES]
 
 export type FormDraft = Pick<CaseFormState, (typeof KEPT)[number] | 'symptoms'>
 
-/** The draft under its officer's number: phones and cases go from hand to hand. */
-export function takeDraft(state: CaseFormState): Record<number, FormDraft> {
+/** What the form holds of the case now. */
+export function formNow(state: CaseFormState): FormDraft {
   const kept = Object.fromEntries(KEPT.map((name) => [name, state[name]])) as unknown as FormDraft
   const assessed = Object.entries(state.symptoms).filter(([, { is_present }]) => is_present !== null)
-  return { [state.officerId!]: plainCopy({ ...kept, symptoms: Object.fromEntries(assessed) }) }
+  return plainCopy({ ...kept, symptoms: Object.fromEntries(assessed) })
+}
+
+interface StoredDraft {
+  /** What the form showed before the officer typed. */
+  from: object | null
+  to: FormDraft
+}
+
+/** Under its officer's number: phones and cases go from hand to hand. */
+export const takeDraft = (state: CaseFormState): Record<number, StoredDraft> => ({
+  [state.officerId!]: { from: state.shown, to: formNow(state) },
+})
+
+/** What this officer had typed when he left the case. Older builds kept the form alone. */
+export function draftOf({ form_draft }: SecondaryCase, officerId: number): StoredDraft | null {
+  const draft = form_draft?.[officerId] as StoredDraft | FormDraft | undefined
+  if (!draft) return null
+  return 'to' in draft ? draft : { from: null, to: draft }
+}
+
+/** Shows `fresh` with everything on top that was changed from one state of the form to another. */
+export function layOver(state: CaseFormState, fresh: FormDraft, from: object | null, to: FormDraft): void {
+  const merged = merge(from, to, fresh)
+  // Where nothing changes, no row moves under the officer's finger.
+  if (!isSame(merged, formNow(state))) applyDraft(state, plainCopy(merged))
+  state.shown = markRaw(fresh)
 }
 
 /** Lays a draft over a form that shows the case as it is stored. */
-export function applyDraft(state: CaseFormState, draft: Partial<FormDraft>): void {
+function applyDraft(state: CaseFormState, draft: Partial<FormDraft>): void {
   for (const name of GROUPS) Object.assign(state[name], draft[name])
   for (const name of VALUES) if (name in draft) Object.assign(state, { [name]: draft[name] })
-  for (const row of Object.values(state.symptoms)) row.is_present = null
-  Object.assign(state.symptoms, draft.symptoms)
+  // No row changes that stays as it is: an analysis that was made from it still holds.
+  for (const [code, row] of Object.entries(state.symptoms))
+    Object.assign(row, draft.symptoms?.[code] ?? { is_present: null })
+  for (const [code, row] of Object.entries(draft.symptoms ?? {})) state.symptoms[code] ??= row
 }
 
 interface DraftName {

@@ -1,6 +1,8 @@
 import { messageOf } from '@/core/errors'
 import { makeRecordEnvelope } from '@/db/envelope'
+import { dbGet } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
 import { isFinished } from '@/records/caseOutcome'
 import { openCaseOn, saveCase, type CaseSave, type SavedCase } from '@/records/caseSave'
 import { noteForOfficer } from '@/sync/caseNotices'
@@ -24,24 +26,34 @@ export function goToStep(state: CaseFormState, step: StepNumber): void {
   if (state.furthestStep < step) state.furthestStep = step
 }
 
-type CaseChanges = Pick<CaseSave, 'fields' | 'lists' | 'referral' | 'alert'>
+export type CaseChanges = Pick<CaseSave, 'fields' | 'lists' | 'referral' | 'alert'>
 
 export interface StepSaves {
   /** Opens a case on the held referral. False when the referral had one: that one is held then. */
   openCase: () => Promise<boolean>
   saveStep1AndNext: () => Promise<void>
   saveStep2AndNext: () => Promise<void>
-  /** Stores changes of the open case. Null when another case was opened, or this one finished, meanwhile. */
-  save: (changes: CaseChanges) => Promise<SavedCase | null>
+  /**
+   * Stores changes of the open case, made when the form shows what others have entered by now. Null when there are
+   * none after that, or when another case was opened, or this one finished, meanwhile.
+   */
+  save: (changes: () => CaseChanges | null) => Promise<SavedCase | null>
   /** Runs a save by itself, for an officer who is still signed in. */
   whileBusy: (work: () => Promise<void>) => Promise<void>
+}
+
+interface SaveParts {
+  startUpload: () => void
+  showFinished: () => Promise<void>
+  /** Lays the case as it is stored by now under the form. */
+  follow: (record: SecondaryCase) => Promise<void>
 }
 
 /** What the form writes before the disposition. The device comes first; the server hears of it afterwards. */
 export function createStepSaves(
   state: CaseFormState,
   { tell }: Pick<CaseFormHost, 'tell'>,
-  { startUpload, showFinished }: { startUpload: () => void; showFinished: () => Promise<void> },
+  { startUpload, showFinished, follow }: SaveParts,
 ): StepSaves {
   let openCaseLock = false
 
@@ -93,11 +105,16 @@ export function createStepSaves(
     }
   }
 
-  async function save(changes: CaseChanges): Promise<SavedCase | null> {
+  async function save(changes: () => CaseChanges | null): Promise<SavedCase | null> {
     if (!state.caseRecord) await openCase()
+    const stored = state.caseUuid && (await dbGet(STORES.SECONDARY_SCREENINGS, state.caseUuid))
+    // An upload may have brought a colleague's findings: they are no change of this officer's.
+    if (stored && !isFinished(stored)) await follow(stored)
     const held = state.caseRecord
     if (!held) throw new Error('No case is open')
-    const saved = await saveCase({ held, ...changes })
+    const changed = changes()
+    if (!changed) return null
+    const saved = await saveCase({ held, ...changed })
     if (state.caseUuid !== held.client_uuid) return null
     if (!saved.isSaved) {
       // Nothing was written over it. A second tap on this form's own ending is nobody's loss.
@@ -110,7 +127,8 @@ export function createStepSaves(
       await showFinished()
       return null
     }
-    holdCase(state, saved.record)
+    if (isFinished(saved.record)) holdCase(state, saved.record)
+    else await follow(saved.record)
     if (saved.referral) state.notification = saved.referral
     return saved
   }
@@ -145,10 +163,10 @@ export function createStepSaves(
     whileBusy(async () => {
       if (noteProfileErrors()) return
       try {
-        const saved = await save({
+        const saved = await save(() => ({
           fields: stepFields(profileToCase(state)),
           lists: { travel_countries: state.travelCountries.filter(({ country_code }) => country_code) },
-        })
+        }))
         if (!saved) return
         goToStep(state, 2)
         startUpload()
@@ -162,10 +180,10 @@ export function createStepSaves(
     whileBusy(async () => {
       if (!isTemperatureSound(state)) return
       try {
-        const saved = await save({
+        const saved = await save(() => ({
           fields: stepFields(temperatureToCase(state)),
           lists: { symptoms: buildSymptomRecords(state) },
-        })
+        }))
         if (!saved) return
         startUpload()
       } catch (error) {

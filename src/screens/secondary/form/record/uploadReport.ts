@@ -1,5 +1,5 @@
 import type { RequestResult } from '@/core/http'
-import { isStepRefused, type CaseOutcome, type CaseTransmission } from '@/sync/caseTransmission'
+import type { CaseOutcome, CaseTransmission } from '@/sync/caseTransmission'
 import type { CaseSyncState } from '../caseFormState'
 
 /** What the administrators' panel says of an upload. */
@@ -59,11 +59,8 @@ function caseReport({ requests, outcome }: CaseTransmission): Partial<CaseSyncSt
             : `Reconciled to server state=${outcome.status}`,
         phase2Resp,
       }
-    default: {
-      const text = failureText(result, whyOf(outcome), 'Unknown')
-      const phase2Msg = isStepRefused(result) ? `409 transition conflict — reconcile failed: ${text}` : text
-      return { phase2: 'fail', phase2Msg, phase2Resp }
-    }
+    default:
+      return { phase2: 'fail', phase2Msg: failureText(result, whyOf(outcome), 'Unknown'), phase2Resp }
   }
 }
 

@@ -1,0 +1,163 @@
+import { newUuid } from '@/core/ids'
+import { inTransaction, type WriteTransaction } from '@/db/operations'
+import { changedFields, contradictions, isSame, merge } from '@/db/merge'
+import type { CaseAlert, SecondaryCase } from '@/db/recordTypes'
+import { nextVersion, versionOf } from '@/db/recordVersion'
+import { STORES } from '@/db/schema'
+import { asServerCopy, hasUnsentWork } from '@/db/serverCopy'
+import { riskWeight } from './alertRules'
+import type { ServerCaseCopy } from './caseCopy'
+import { CASE_FIELDS, CASE_ROW_STORES } from './caseFields'
+import { isFinished } from './caseOutcome'
+import { replaceList } from './caseRows'
+import { AS_EDITED } from './caseSave'
+import {
+  listsAsSent,
+  rowsNow,
+  SENT_LIST_NAMES,
+  stateOf,
+  toldState,
+  UNTOUCHED,
+  type CaseLists,
+  type CaseState,
+} from './caseState'
+
+/*
+ * Several officers work on one traveller's case, on phones of their own. What each of them entered is laid over what
+ * the others did meanwhile.
+ */
+
+const CASES = STORES.SECONDARY_SCREENINGS
+
+/** Stores a case as `state` says; rows that stay the same stay as this device knows them. */
+async function storeState(
+  transaction: WriteTransaction,
+  record: SecondaryCase,
+  rows: CaseLists,
+  state: CaseState,
+): Promise<SecondaryCase> {
+  const changed = changedFields(stateOf(record, rows), state)
+  const fields = changed.filter((name) => Object.hasOwn(CASE_FIELDS, name))
+  const next = {
+    ...record,
+    ...Object.fromEntries(fields.map((name) => [name, state[name as keyof CaseState]])),
+  }
+  transaction.put(CASES, next)
+  for (const name of SENT_LIST_NAMES) {
+    if (!changed.includes(name)) continue
+    const asSent = listsAsSent(rows)[name]
+    const stored = state[name]!.map((row) => {
+      const held = rows[name][asSent.findIndex((each) => isSame(each, row))]
+      return held ?? { ...row, client_uuid: newUuid(), sync_status: 'SYNCED' }
+    })
+    await replaceList(transaction, record.client_uuid, name, stored)
+  }
+  return next
+}
+
+export interface LaidCase {
+  record: SecondaryCase
+  /** What others have entered that this device did not know. */
+  news: string[]
+  /** What both have changed, each to something else. This device's entry holds. */
+  contradicted: string[]
+}
+
+/** Lays what the server holds of a case under what was changed here; null when the case is no longer stored. */
+export function layUnder(caseUuid: string, answer: ServerCaseCopy): Promise<LaidCase | null> {
+  const there = toldState(answer)
+  // The server opens a case as OPEN; nobody has taken it back to that.
+  if (there.case_status === 'OPEN') delete there.case_status
+  return inTransaction(
+    [CASES, ...CASE_ROW_STORES],
+    'The case was not brought up to date',
+    async (transaction) => {
+      const stored = await transaction.get(CASES, caseUuid)
+      if (!stored) return null
+      const rows = await rowsNow(transaction, caseUuid)
+      const mine = stateOf(stored, rows)
+      const base = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : mine)
+      const theirs = { ...mine, ...there }
+      const merged = merge(base, mine, theirs)
+      const isWhole = SENT_LIST_NAMES.some((name) => there[name])
+      const record = await storeState(
+        transaction,
+        {
+          ...stored,
+          ...(answer.id && { id: answer.id, server_id: answer.id }),
+          base: { ...base, ...there },
+          is_partial: (stored.is_partial && !isWhole) || undefined,
+          record_version: Math.max(versionOf(stored), (Number(answer.record_version) || 0) + 1),
+        },
+        rows,
+        merged,
+      )
+      return { record, news: changedFields(mine, merged), contradicted: contradictions(base, mine, theirs) }
+    },
+  )
+}
+
+/**
+ * The alert that this device raised with its own ending of a case that somebody else has ended. One that is graver
+ * than what holds goes out all the same: somebody saw a reason to fear worse.
+ */
+export async function settleAlerts(
+  transaction: WriteTransaction,
+  caseUuid: string,
+  there: Pick<CaseAlert, 'risk_level'> | ServerCaseCopy,
+): Promise<void> {
+  const isGraver = (alert: CaseAlert) => riskWeight(alert) > riskWeight({ risk_level: there.risk_level })
+  for (const key of await transaction.keysByIndex(STORES.ALERTS, 'secondary_screening_id', caseUuid)) {
+    const alert = await transaction.get(STORES.ALERTS, key)
+    if (!alert || alert.deleted_at || !hasUnsentWork(alert) || isGraver(alert)) continue
+    transaction.put(STORES.ALERTS, {
+      ...asServerCopy({ ...alert, deleted_reason: 'DUPLICATE' as const }),
+      deleted_at: alert.updated_at ?? alert.created_at,
+    })
+  }
+}
+
+const HANGING_ON_CASES = [STORES.ALERTS, STORES.TRACED_CONTACTS, STORES.SECONDARY_SAMPLES] as const
+
+/**
+ * A referral has one case. Where this device opened a second one without knowing, what was entered in it goes into
+ * the first, with everything that hangs on it; an ending that is there stands.
+ */
+export const joinCases = (ownUuid: string, firstUuid: string): Promise<void> =>
+  inTransaction(
+    [CASES, ...new Set([...CASE_ROW_STORES, ...HANGING_ON_CASES])],
+    'The two cases were not joined',
+    async (transaction) => {
+      const own = await transaction.get(CASES, ownUuid)
+      const first = await transaction.get(CASES, firstUuid)
+      if (!own || !first) return
+      const ownRows = await rowsNow(transaction, ownUuid)
+      if (!isFinished(first)) {
+        const rows = await rowsNow(transaction, firstUuid)
+        const there = stateOf(first, rows)
+        await storeState(
+          transaction,
+          {
+            ...first,
+            ...AS_EDITED,
+            base: first.base ?? there,
+            form_draft: { ...first.form_draft, ...own.form_draft },
+            saved_by_user_id: own.saved_by_user_id ?? own.opened_by_user_id,
+            record_version: nextVersion(first),
+          },
+          rows,
+          merge((own.base as CaseState | null) ?? UNTOUCHED, stateOf(own, ownRows), there),
+        )
+      }
+      transaction.delete(CASES, ownUuid)
+      for (const name of SENT_LIST_NAMES) await replaceList(transaction, ownUuid, name, [])
+      for (const store of HANGING_ON_CASES)
+        for (const key of await transaction.keysByIndex(store, 'secondary_screening_id', ownUuid))
+          transaction.put(store, {
+            ...(await transaction.get(store, key)),
+            secondary_screening_id: firstUuid,
+            sync_status: 'UNSYNCED',
+          })
+      if (isFinished(first)) await settleAlerts(transaction, firstUuid, first as ServerCaseCopy)
+    },
+  )

@@ -1,0 +1,82 @@
+import { APP_CONFIG } from '@/core/appConfig'
+import { refusal } from '@/core/http'
+import { dbGet } from '@/db/operations'
+import type { ReferralNotification, SecondaryCase } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
+import { serverIdOf } from '@/db/serverCopy'
+import type { ServerCaseCopy } from '@/records/caseCopy'
+import { isName } from '@/records/casesOfReferral'
+import { reportedRequest } from './reportedRequest'
+import { isSomebodyElses, noteNumber } from './serverNumber'
+import type { UploadOutcome } from './uploadOutcome'
+
+/* How the server holds a case now. */
+
+export type CaseThere =
+  | { kind: 'there'; copy: ServerCaseCopy }
+  /** The server has no such case, or somebody else's under its number. */
+  | { kind: 'none' }
+  | Extract<UploadOutcome, { kind: 'unheard' }>
+
+async function ask(path: string, userId?: number): Promise<CaseThere> {
+  const result = await reportedRequest<ServerCaseCopy>(path, {
+    query: userId ? { user_id: userId } : undefined,
+    timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
+  })
+  const { body, status, failure } = result
+  const copy = body?.success === false ? null : body?.data
+  if (copy?.client_uuid) {
+    if (copy.id) noteNumber(copy.client_uuid, copy.id)
+    return { kind: 'there', copy }
+  }
+  // A reader who may not see it learns no more than that.
+  if ([403, 404].includes(status) || (body?.success === true && !copy)) return { kind: 'none' }
+  return { kind: 'unheard', why: refusal(result) ?? `HTTP ${status}`, failure }
+}
+
+/** A case that the server has had, with its lists where it tells them to this reader. */
+export async function readCaseThere(record: SecondaryCase, userId: number): Promise<CaseThere> {
+  const path = encodeURIComponent(String(serverIdOf(record)))
+  const whole = await ask(`/screening-records/${path}`, userId)
+  // Without a reader the server tells the state alone, whoever may see the case.
+  const found = whole.kind === 'none' ? await ask(`/secondary-screenings/${path}`) : whole
+  if (found.kind !== 'there') return found
+  return isSomebodyElses(found.copy, record.client_uuid) ? { kind: 'none' } : found
+}
+
+interface CopyWithTraveller extends ServerCaseCopy {
+  primary_screening?: { client_uuid?: string | null } | null
+}
+
+/**
+ * The case that the server holds on a referral, whoever opened it. It knows its own name of the referral always,
+ * that of this device only where a case was opened by it. Its number may have gone to another traveller, so the
+ * answer must name the same one.
+ */
+export async function findCaseThere(referral: ReferralNotification, userId: number): Promise<CaseThere> {
+  const { server_uuid, client_uuid, primary_screening_id, primary_uuid } = referral
+  const travellers = [primary_screening_id, primary_uuid].filter(isName)
+  let last: CaseThere = { kind: 'none' }
+  for (const name of new Set([server_uuid, client_uuid, serverIdOf(referral)])) {
+    if (!name) continue
+    last = await ask(`/secondary-screenings/by-notification/${encodeURIComponent(String(name))}`, userId)
+    if (last.kind === 'unheard') return last
+    if (last.kind === 'none') continue
+    const { primary_screening, primary_screening_id: named } = last.copy as CopyWithTraveller
+    const traveller = primary_screening?.client_uuid ?? named
+    if (!isName(traveller) || !travellers.length || travellers.includes(traveller)) return last
+    last = { kind: 'none' }
+  }
+  return last
+}
+
+/** The same for the referral of a case as this device stores it. */
+export async function findFirstCase(record: SecondaryCase, userId: number): Promise<CaseThere> {
+  const { notification_id, primary_screening_id } = record
+  const referral = notification_id
+    ? await dbGet(STORES.NOTIFICATIONS, notification_id).catch(() => null)
+    : null
+  if (referral) return findCaseThere(referral, userId)
+  if (!notification_id) return { kind: 'none' }
+  return findCaseThere({ client_uuid: notification_id, primary_screening_id } as ReferralNotification, userId)
+}
