@@ -168,10 +168,10 @@ function findScreening(database: Database, reference: unknown): ServerScreening 
 }
 
 /**
- * Opens a case on its referral, which has one; none when the body leads to no referral. A repeat answers the same
- * case.
+ * Opens a case on its referral; none when the body leads to no referral. One that has a case, whoever opened it,
+ * keeps that one.
  */
-export function openCase(database: Database, body: Body): ServerCase | 'taken' | undefined {
+export function openCase(database: Database, body: Body): ServerCase | undefined {
   const cases = casesOf(database)
   const client_uuid = String(body.client_uuid)
   const [existing] = cases.where('client_uuid', client_uuid)
@@ -181,7 +181,8 @@ export function openCase(database: Database, body: Body): ServerCase | 'taken' |
   const known = findReferral(database, body.notification_id)
   const referral = known ?? (screening && referralOf(database, screening))
   if (!referral) return undefined
-  if (caseOfReferral(database, referral)) return 'taken'
+  const first = caseOfReferral(database, referral)
+  if (first) return first
   const aliases = aliasesOf(database)
   const uuid = text(body.notification_id)
   const at = now()

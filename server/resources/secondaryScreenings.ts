@@ -20,8 +20,8 @@ export const secondaryScreenings: Resource = (api, { database }) => {
     if (!text(body.client_uuid)) return invalid(c, { client_uuid: ['The client_uuid is missing.'] })
     const opened = openCase(database, body)
     if (!opened) return invalid(c, { notification_id: ['No referral of this case is known.'] })
-    if (opened === 'taken') return refused(c, 409, 'This referral has a case already.')
     const { id, client_uuid, case_status, record_version } = opened
+    if (client_uuid !== text(body.client_uuid)) return refused(c, 409, 'This referral has a case already.')
     return accepted(c, { id, client_uuid, case_status, record_version }, 'Case stored.')
   })
 

@@ -17,7 +17,6 @@ function createArea() {
  */
 export async function openPhone<Modules extends object>(load: () => Promise<Modules>, officer: object) {
   const [database, local, tab] = [new IDBFactory(), createArea(), createArea()]
-  let connection: typeof globalThis.__POE_CENTRAL_DB__ = null
   for (const area of [local, tab]) area.setItem('AUTH_DATA', JSON.stringify(officer))
   let connection: typeof globalThis.__POE_CENTRAL_DB__
   function takeUp(): void {
@@ -29,19 +28,14 @@ export async function openPhone<Modules extends object>(load: () => Promise<Modu
       },
     })
     vi.stubGlobal('indexedDB', database)
-    globalThis.__POE_CENTRAL_DB__ = connection
     vi.stubGlobal('localStorage', local)
     vi.stubGlobal('sessionStorage', tab)
   }
   takeUp()
   vi.resetModules()
   const modules = await load()
-  return async <T>(work: (modules: Modules) => Promise<T>): Promise<T> => {
+  return <T>(work: (modules: Modules) => Promise<T>): Promise<T> => {
     takeUp()
-    try {
-      return await work(modules)
-    } finally {
-      connection = globalThis.__POE_CENTRAL_DB__
-    }
+    return work(modules)
   }
 }
