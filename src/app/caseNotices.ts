@@ -17,6 +17,34 @@ function outcomeOf(record: SecondaryCase | null): string {
   return [nameOf(record), disposition && t(disposition), record?.risk_level].filter(Boolean).join(' · ')
 }
 
+/** What is said of a case that the officer may want to see. */
+const wordsFor = (kind: Exclude<CaseNotice['kind'], 'voided'>, record: SecondaryCase | null) => {
+  switch (kind) {
+    case 'overtaken':
+      return {
+        title: t('This case had already been finished'),
+        message: tWith('What holds: {outcome}. What you entered afterwards was not taken over.', {
+          outcome: outcomeOf(record),
+        }),
+      }
+    case 'decided-without':
+      return {
+        title: t('Look at this case again'),
+        message: tWith(
+          'A colleague had recorded findings of {name} that you could not see when you finished the case.',
+          { name: nameOf(record) },
+        ),
+      }
+    case 'contradicted':
+      return {
+        title: t('A colleague worked on the same case'),
+        message: tWith('You entered something else than your colleague for {name}. What you entered holds.', {
+          name: nameOf(record),
+        }),
+      }
+  }
+}
+
 /** Tells of one notice; gives the page to go to, when the officer wants to see the case. */
 async function tellOf({ kind, caseUuid }: CaseNotice) {
   const record = await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null)
@@ -29,10 +57,7 @@ async function tellOf({ kind, caseUuid }: CaseNotice) {
     return null
   }
   const isToBeSeen = await confirmDialog({
-    title: t('This case had already been finished'),
-    message: tWith('What holds: {outcome}. What you entered afterwards was not taken over.', {
-      outcome: outcomeOf(record),
-    }),
+    ...wordsFor(kind, record),
     confirm: t('See the case'),
     cancel: t('OK'),
   })

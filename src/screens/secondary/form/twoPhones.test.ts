@@ -15,6 +15,7 @@ const load = async () => ({
   ...(await import('@/sync/caseNotices')),
   ...(await import('@/db/operations')),
   ...(await import('./createCaseForm')),
+  ...(await import('./record/caseSources')),
 })
 type Phone = Awaited<ReturnType<typeof openPhone<Awaited<ReturnType<typeof load>>>>>
 
@@ -136,3 +137,90 @@ it("tells this phone's own ending, whose answer was lost, from a colleague's", a
     expect(caseNoticesFor(findAccount(server.database, 'poe_secondary')!.id)).toEqual([])
   })
 })
+
+/** What an officer presses, each step by itself. */
+const open = (phone: Phone, referral: string) =>
+  phone(async ({ createCaseForm }) => {
+    const form = createCaseForm({ tell: () => {}, leaveFor: () => {} })
+    await form._doInitPage(referral, 'test')
+    await uploadsEnd(form)
+    return form
+  })
+
+it('keeps the findings of both, and lets nobody decide without them', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const light = await examine(second, referral, false)
+  light.state.profile.phone_number = '0991 234 567'
+  await examine(first, referral, true)
+  // Whoever has not seen the bleeding can't end the case with "Allow entry".
+  await finish(second, light, 'RELEASED_NO_CONDITION')
+  expect(light.state).toMatchObject({ viewOnly: false, currentResult: null })
+  expect(light.state.symptoms.bleeding).toMatchObject({ is_present: 1 })
+  await second(() => light.saveStep3AndAnalyse())
+  await finish(second, light, 'ISOLATED_ADMITTED')
+  const [there] = casesOf(server.database).where('client_uuid', light.state.caseUuid!)
+  expect(there).toMatchObject({
+    case_status: 'DISPOSITIONED',
+    risk_level: 'CRITICAL',
+    phone_number: '+999991234567',
+    exposures: [{ exposure_code: 'CONTACT_PERSON_INFECTIOUS', response: 'YES' }],
+  })
+})
+
+it('tells an officer who ended a case offline of findings that he could not see', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const light = await examine(second, referral, false)
+  network.onLine = false
+  await finish(second, light, 'RELEASED_NO_CONDITION')
+  network.onLine = true
+  await examine(first, referral, true)
+  letMinutesPass(5)
+  await second(async ({ flushAll, caseNoticesFor }) => {
+    await flushAll()
+    expect(caseNoticesFor(findAccount(server.database, 'poe_admin')!.id)).toMatchObject([
+      { kind: 'decided-without' },
+    ])
+  })
+  const [there] = casesOf(server.database).where('client_uuid', light.state.caseUuid!)
+  expect(there!.symptoms).toContainEqual(expect.objectContaining({ symptom_code: 'bleeding', is_present: 1 }))
+})
+
+it.each(['finished', 'still open'])(
+  'gives a traveller one case, opened offline beside one that is %s',
+  async (how) => {
+    const referral = refer()
+    const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+    // The queue has told the second phone of the traveller.
+    await second(async ({ findReferral }) =>
+      findReferral(referral, findAccount(server.database, 'poe_admin')!.id),
+    )
+    network.onLine = false
+    const late = await open(second, referral)
+    await second(async () => {
+      late.state.profile.phone_number = '0991 234 567'
+      await late.keepDraft()
+    })
+    network.onLine = true
+    const form = await examine(first, referral, true)
+    if (how === 'finished') await finish(first, form, 'ISOLATED_ADMITTED')
+    letMinutesPass(5)
+    await second(async ({ flushAll, dbGetAll }) => {
+      await flushAll()
+      const held = await dbGetAll('secondary_screenings')
+      expect(held).toMatchObject([{ client_uuid: form.state.caseUuid, sync_status: 'SYNCED' }])
+    })
+    // What was typed goes on in the case that there is.
+    const { state } = await open(second, referral)
+    expect([state.viewOnly, state.profile.phone_number]).toEqual(
+      how === 'finished' ? [true, ''] : [false, '0991 234 567'],
+    )
+    expect(
+      casesOf(server.database).where(
+        'referral_id',
+        referralsOf(server.database).where('client_uuid', referral)[0]!.id,
+      ),
+    ).toHaveLength(1)
+  },
+)
