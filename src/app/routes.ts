@@ -60,7 +60,7 @@ export const ROUTES: readonly RouteRecordRaw[] = [
   named('/alerts/:id(\\d+)/war-room', 'AlertWarRoom', {
     component: () => import('@/screens/alerts/warRoom/AlertWarRoom.vue'),
     // Kept for the page: another screen's address has no such number.
-    props: ({ params }) => ({ id: Number(params.id) || 0 }),
+    props: ({ params, query }) => ({ id: Number(params.id) || 0, uuid: query.alert }),
   }),
   named('/my-cases', 'MyCases', { component: () => import('@/screens/alerts/cases/MyCases.vue') }),
   named('/admin/aggregated-templates', 'AggregatedTemplateAdmin', {

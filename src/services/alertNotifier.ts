@@ -1,6 +1,7 @@
 import { messageOf } from '@/core/errors'
 import { emitPageEvent } from '@/core/pageEvents'
 import { codeText } from '@/core/text'
+import { warRoomAddress } from '@/records/warRoomAddress'
 import {
   cancel,
   onTap,
@@ -17,6 +18,7 @@ export type NoticeSubject = number | string | null | undefined
 
 export interface NoticeAlert {
   id?: NoticeSubject
+  client_uuid?: string
   alert_title?: string | null
   alert_code?: string | null
 }
@@ -72,9 +74,8 @@ export const alertNoticeLabel = ({ alert_title, alert_code }: NoticeAlert): stri
 
 const then = (addition: unknown): string => (addition ? ` · ${String(addition)}` : '')
 
-/** The war room takes an alert only by the server's number. */
-const alertRoute = (alertId: NoticeSubject): string =>
-  numberOf(alertId) ? `/alerts/${numberOf(alertId)}/war-room` : '/alerts'
+const alertRoute = (alertId: NoticeSubject, client_uuid?: string): string =>
+  warRoomAddress({ id: numberOf(alertId) ?? undefined, client_uuid }) ?? '/alerts'
 
 /** The register finds a case by its `client_uuid` alone; a server's number opens the list. */
 function caseRoute(caseId: NoticeSubject, clientUuid?: string | null): string {
@@ -97,7 +98,7 @@ async function showEvent(
   return show(eventNoticeId(kind, alert.id, salt), title, body(alertNoticeLabel(alert)), {
     kind,
     alert_id: numberOf(alert.id),
-    route: alertRoute(alert.id),
+    route: alertRoute(alert.id, alert.client_uuid),
   })
 }
 
@@ -121,7 +122,7 @@ export async function notifyAlert(alert: NewAlertNotice | null | undefined): Pro
     kind: 'ALERT',
     alert_id: numberOf(alert.id),
     secondary_screening_id: alert.secondary_screening_id ?? null,
-    route: alertRoute(alert.id),
+    route: alertRoute(alert.id, alert.client_uuid),
   })
 }
 
@@ -272,13 +273,14 @@ export const notifyFollowupCreated = (
 export interface FollowupReminder {
   followup_id?: NoticeSubject
   alert_id?: NoticeSubject
+  alert_uuid?: string
   title?: string | null
   body?: string | null
   due_at?: string | null
 }
 /** A reminder at its time; one that is due already shows at once. */
 export async function scheduleFollowup(reminder: FollowupReminder): Promise<boolean> {
-  const { followup_id, alert_id, title, body, due_at } = reminder
+  const { followup_id, alert_id, alert_uuid, title, body, due_at } = reminder
   if (!followup_id || !due_at) return false
   return schedule(
     followupNoticeId(followup_id),
@@ -290,7 +292,7 @@ export async function scheduleFollowup(reminder: FollowupReminder): Promise<bool
       kind: 'FOLLOWUP',
       alert_id: numberOf(alert_id),
       followup_id: numberOf(followup_id),
-      route: alert_id ? alertRoute(alert_id) : '/my-cases',
+      route: alert_id ? alertRoute(alert_id, alert_uuid) : '/my-cases',
     },
   )
 }

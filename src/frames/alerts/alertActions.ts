@@ -215,7 +215,8 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
           void callNotifier('notifyFollowupCreated', alertNow(), { title: 'New follow-up' })
           const followup_id = (body?.data as { id?: number } | null | undefined)?.id ?? client_uuid
           const { due_at } = followup
-          if (due_at) void callNotifier('scheduleFollowup', { followup_id, alert_id: id, due_at })
+          const alert_uuid = alertNow()?.client_uuid
+          if (due_at) void callNotifier('scheduleFollowup', { followup_id, alert_id: id, alert_uuid, due_at })
         },
       )
     },

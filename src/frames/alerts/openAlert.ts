@@ -30,8 +30,11 @@ const unavailableAdvisor = (status: number): Advisor => ({
   recommendation: null,
 })
 
-/** Opens the alert with this id. Nothing is loaded until somebody asks for it. */
-export function openAlert(id: number): AlertLifecycle {
+/**
+ * Opens the alert with this id. Nothing is loaded until somebody asks for it. A restored server gives its numbers out
+ * anew: `uuid`, the alert's `client_uuid`, says which one is meant; without it, it is the first that is shown.
+ */
+export function openAlert(id: number, uuid?: string): AlertLifecycle {
   const online = useOnline()
   const outbox = useAlertOutbox()
   const loading = ref(false)
@@ -52,10 +55,16 @@ export function openAlert(id: number): AlertLifecycle {
     advisor.value = file.advisor ?? null
   }
 
+  /** Whether this is the alert that was opened. */
+  function isMeant({ alert }: CaseFile): boolean {
+    uuid ??= alert?.client_uuid
+    return !uuid || !alert?.client_uuid || alert.client_uuid === uuid
+  }
+
   /** Tells how old the device's copy is, if there is one. */
   function showCached(): string | null {
     const cached = readCachedCaseFile(id)
-    if (!cached) return null
+    if (!cached || !isMeant(cached.data)) return null
     apply(cached.data)
     return cached.cached_at
   }
@@ -70,9 +79,6 @@ export function openAlert(id: number): AlertLifecycle {
 
   let lastAsked = 0
   let lastShown = 0
-  /** As the server has named it since this object was made. */
-  let shownAlert: string | undefined
-
   async function fetchCaseFile(): Promise<void> {
     const asked = ++lastAsked
     const askedAt = momentNow()
@@ -81,15 +87,16 @@ export function openAlert(id: number): AlertLifecycle {
     // An answer to an older question would bring back what has changed since.
     if (asked < lastShown || reader !== actingUser()) return
     const file = answer.body?.data as CaseFile | null | undefined
-    if (!answer.ok || !file || typeof file !== 'object') {
+    const isAnswered = answer.ok && file !== null && typeof file === 'object'
+    if (!isAnswered || !isMeant(file)) {
       if (caseFile.value) isStale.value = true
-      else noteError(answer, t('Could not load case file.'))
+      else if (!isAnswered) noteError(answer, t('Could not load case file.'))
+      else {
+        const message = t('This address belongs to another alert now. Open yours from the list of alerts.')
+        noteError({ ...answer, body: null }, message)
+      }
       return
     }
-    const holder = file.alert?.client_uuid
-    // A restored server has given the number to another alert: nothing that was begun here may reach that one.
-    if (shownAlert && holder && holder !== shownAlert) return void (isStale.value = true)
-    shownAlert = holder
     noteNumbersOf(file)
     lastShown = asked
     apply(file, askedAt)

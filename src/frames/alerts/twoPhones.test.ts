@@ -236,6 +236,19 @@ it('reaches its own alert on a server that was restored and has given the number
   await mine.reconnect()
   expect([mine.left(), await codesOf(id)]).toEqual([2, []])
 
+  // The number is a stranger's now: neither it nor the kept copy is shown for another.
+  const opened = (uuid: string) => mine.use(({ openAlert }) => openAlert(id, uuid))
+  const [own, others] = [opened('mine'), opened("a stranger's")]
+  await mine.use(() => Promise.all([own.loadCaseFile(), others.loadCaseFile()]))
+  expect([own.caseFile?.alert?.alert_code, own.isStale]).toEqual(['mine', true])
+  expect([others.caseFile?.alert?.alert_code, others.isStale]).toEqual(["a stranger's", false])
+  const neither = opened('unknown')
+  await mine.use(() => neither.loadCaseFile())
+  expect([neither.caseFile, neither.lastError?.message]).toEqual([
+    null,
+    expect.stringContaining('another alert'),
+  ])
+
   const again = await raise('mine')
   await mine.reconnect()
   expect([mine.left(), await codesOf(id), await codesOf(again)]).toEqual([0, [], ['ACKNOWLEDGED']])

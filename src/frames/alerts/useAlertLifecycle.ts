@@ -7,13 +7,17 @@ import { openAlert } from './openAlert'
  * The alert that a screen shows. Another id, or another officer, brings another object, and what the one
  * before still has to write goes to its own alert. A screen that is left loses its id: it keeps its alert.
  */
-export function useAlertLifecycle(alertId: MaybeRefOrGetter<number>): ComputedRef<AlertLifecycle> {
+export function useAlertLifecycle(
+  alertId: MaybeRefOrGetter<number>,
+  alertUuid?: MaybeRefOrGetter<string | undefined>,
+): ComputedRef<AlertLifecycle> {
   const user = useSignedInUser()
-  let opened: { by: string; alert: AlertLifecycle } | null = null
+  let opened: { as: string; alert: AlertLifecycle } | null = null
   return computed(() => {
     const id = Number(toValue(alertId)) || 0
-    const by = [user.value.id, user.value.role_key].join('|')
-    if (!opened || (id && (id !== opened.alert.id || by !== opened.by))) opened = { by, alert: openAlert(id) }
+    const uuid = toValue(alertUuid)
+    const as = [id, uuid, user.value.id, user.value.role_key].join('|')
+    if (!opened || (id && as !== opened.as)) opened = { as, alert: openAlert(id, uuid) }
     return opened.alert
   })
 }
