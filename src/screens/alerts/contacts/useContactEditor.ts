@@ -1,6 +1,5 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import { readSignedInUser } from '@/access/session'
-import type { PoeContact } from '@/db/poeContactRecord'
 import { usePoeBundle } from '@/frames/useReferenceData'
 import {
   defaultLevel,
@@ -13,7 +12,7 @@ import {
 } from './contactForm'
 import type { ContactFilters } from './contactFilters'
 import { countryOfPoes, regionOfDistricts, regionOfPlace } from './placement'
-import { useSystemUsers, type Outcome, type useContacts } from './useContacts'
+import { useSystemUsers, type ListedContact, type Outcome, type useContacts } from './useContacts'
 
 type Contacts = ReturnType<typeof useContacts>
 
@@ -26,6 +25,7 @@ export function useContactEditor({ contacts, figures, saveContact }: Contacts, f
   const bundle = usePoeBundle()
   const poes = computed(() => bundle.value?.poes ?? [])
   let opened = ''
+  let seen: ListedContact | undefined
   const systemUsers = useSystemUsers()
   watch(form, () => (fault.value = null), { deep: true })
 
@@ -33,8 +33,9 @@ export function useContactEditor({ contacts, figures, saveContact }: Contacts, f
 
   const loadCandidates = () => systemUsers.loadSystemUsers(form.value.district_code, form.value.poe_code)
 
-  function open(filled: ContactForm): void {
+  function open(filled: ContactForm, from?: ListedContact): void {
     form.value = filled
+    seen = from
     opened = JSON.stringify(filled)
     fault.value = null
     systemUsers.forget()
@@ -62,12 +63,10 @@ export function useContactEditor({ contacts, figures, saveContact }: Contacts, f
     void loadCandidates()
   }
 
-  function openEditContact(contact: PoeContact): void {
+  function openEditContact(contact: ListedContact): void {
     const filled = formOf(contact)
-    open({
-      ...filled,
-      province_code: regionOfPlace(poes.value, filled.country_code, filled.district_code),
-    })
+    const province_code = regionOfPlace(poes.value, filled.country_code, filled.district_code)
+    open({ ...filled, province_code }, contact)
   }
 
   const takeCandidate = (candidate: SystemUser) =>
@@ -79,7 +78,7 @@ export function useContactEditor({ contacts, figures, saveContact }: Contacts, f
     fault.value = null
     isSaving.value = true
     const saved = form.value
-    const outcome = await saveContact(saved)
+    const outcome = await saveContact(saved, seen)
     isSaving.value = false
     // The officer may have gone on to another contact meanwhile.
     if (form.value === saved) {

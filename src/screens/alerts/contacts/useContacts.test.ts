@@ -40,7 +40,8 @@ it('keeps the contacts of a point of entry with whoever answers for it', async (
 
   expect(await store.setContactActive(contact!, false)).toEqual({ done: true, message: 'Deactivated' })
   expect(store.contacts.value[0]!.is_active).toBe(0)
-  expect(await store.saveContact({ ...formOf(contact!), phone: '123' })).toMatchObject({ done: true })
+  const [off] = store.contacts.value
+  expect(await store.saveContact({ ...formOf(off!), phone: '123' }, off)).toMatchObject({ done: true })
   expect(store.contacts.value).toMatchObject([{ phone: '123', is_active: 1 }])
 
   const accounts = useSystemUsers()
@@ -112,4 +113,38 @@ it('shows what the server did although its answer was lost, and adds nobody twic
   loseAnswer('DELETE')
   await store.deleteContact(store.contacts.value[0]!)
   await vi.waitFor(() => expect(store.contacts.value).toEqual([]))
+})
+
+it('changes what its author touched, of the contact he saw, and tells him what he replaced', async () => {
+  signedIn = SUPERVISOR
+  const store = useContacts()
+  const colleague = useContacts()
+  const place = { country_code: 'QL', district_code: 'Orvane City', poe_code: 'QL-ORVANECI-001' }
+  const grace = { ...emptyContactForm(), ...place, full_name: 'Grace Moyo', phone: '1' }
+  await store.saveContact(grace)
+  const [seen] = store.contacts.value
+  const form = { ...formOf(seen!), notes: 'nights only', position: 'Head' }
+
+  await colleague.loadContacts()
+  const theirs = { full_name: 'Grace Lind', phone: '2', position: 'Deputy' }
+  await colleague.saveContact({ ...formOf(seen!), ...theirs }, seen)
+  await colleague.setContactActive(seen!, false)
+  const loseAnswer = { path: '/poe-contacts', method: 'PATCH', drop: 'after' } as const
+  server.controls!.disturb(loseAnswer)
+  expect(await store.saveContact(form, seen)).toMatchObject({ done: false })
+  form.notes = 'days only'
+  // What he had sent himself, unheard, is not told as a colleague's.
+  expect(await store.saveContact(form, seen)).toEqual({ done: true, message: 'Saved' })
+  expect(store.contacts.value).toMatchObject([
+    { full_name: 'Grace Lind', phone: '2', notes: 'days only', position: 'Head', is_active: 0 },
+  ])
+  form.position = 'Nurse'
+  expect(await store.saveContact(form, seen)).toMatchObject({ replaced: { position: 'Head' } })
+
+  // The number was given to somebody else since.
+  const stranger = { ...seen!, created_at: '2020-01-01 00:00:00' }
+  for (const change of [store.deleteContact(stranger), store.saveContact(form, stranger)])
+    expect((await change).message).toMatch(/removed or replaced/)
+  expect(store.contacts.value).toMatchObject([{ full_name: 'Grace Lind' }])
+  await store.deleteContact(seen!)
 })

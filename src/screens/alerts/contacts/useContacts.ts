@@ -2,12 +2,15 @@ import { ref, shallowRef } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { listedIn, requestJson } from '@/core/http'
 import { isFlagSet } from '@/core/text'
+import { isSame, merge } from '@/db/merge'
 import type { PoeContact } from '@/db/poeContactRecord'
+import { replacedIn, type Replaced } from '@/frames/form/replaced'
 import { userApiFailure, userApiRequest } from '@/services/userApi'
-import { contactBody, firstFault, type ContactForm, type SystemUser } from './contactForm'
+import { contactBody, firstFault, formOf, type ContactForm, type SystemUser } from './contactForm'
 
 export type ListedContact = PoeContact & {
   id: number
+  created_at?: string
   /** The server lets the signed-in user change it. */
   can_edit_by_me?: unknown
 }
@@ -28,9 +31,11 @@ export interface Outcome {
   message: string
   /** The form's field that has to be seen to. */
   field?: keyof ContactForm
+  replaced?: Replaced | null
 }
 
 const NOT_LOADED = 'Failed to load contacts'
+const GONE = 'This contact was removed or replaced meanwhile. Look at the list again.'
 
 /** Tells a person among the contacts; new ones carry no name of their own. */
 const IDENTITY = ['poe_code', 'level', 'full_name', 'phone', 'email'] as const
@@ -52,6 +57,13 @@ function figuresOf(contacts: readonly ListedContact[], meta: Record<string, unkn
   }
 }
 
+async function readList() {
+  const answer = await userApiRequest('/poe-contacts')
+  const listed = listedIn<ListedContact>(answer)?.items
+  const failure = listed ? '' : (userApiFailure(answer, NOT_LOADED) ?? NOT_LOADED)
+  return { listed, failure, meta: answer?.body?.meta ?? {} }
+}
+
 /** The contacts as the server holds them. Nothing stays on the device, and nothing waits to be sent. */
 export function useContacts() {
   const contacts = shallowRef<readonly ListedContact[]>([])
@@ -66,14 +78,13 @@ export function useContacts() {
   async function loadContacts(): Promise<Outcome | null> {
     const load = ++latestLoad
     isLoading.value = true
-    const answer = await userApiRequest('/poe-contacts')
+    const { listed, failure, meta } = await readList()
     if (load !== latestLoad) return null
     isLoading.value = false
-    const listed = listedIn<ListedContact>(answer)
-    loadFailure.value = listed ? '' : (userApiFailure(answer, NOT_LOADED) ?? NOT_LOADED)
-    if (!listed) return { done: false, message: loadFailure.value }
-    contacts.value = listed.items
-    figures.value = figuresOf(contacts.value, answer?.body?.meta ?? {})
+    loadFailure.value = failure
+    if (!listed) return { done: false, message: failure }
+    contacts.value = listed
+    figures.value = figuresOf(listed, meta)
     return null
   }
 
@@ -83,13 +94,28 @@ export function useContacts() {
     return { done: false, message }
   }
 
-  /** A new contact that was sent without an answer, and who was listed before. */
+  /**
+   * Carries out a change of a contact as the server lists it now. A number alone is no name: after a restore it may
+   * be somebody else's.
+   */
+  async function withLatest(
+    seen: ListedContact,
+    otherwise: string,
+    carryOut: (latest: ListedContact) => Promise<Outcome>,
+  ): Promise<Outcome> {
+    const { listed } = await readList()
+    if (!listed) return failed(otherwise)
+    const latest = listed.find(({ id, created_at }) => id === seen.id && created_at === seen.created_at)
+    return latest ? carryOut(latest) : failed(GONE)
+  }
+
+  /** What was sent without an answer, and who was listed before. */
   let unanswered: { form: ContactForm; body: ReturnType<typeof contactBody>; listed: Set<number> } | null =
     null
 
   /** Has the server stored it after all, the form goes on as a change of it. False when nobody can tell. */
   async function findUnanswered(form: ContactForm): Promise<boolean> {
-    if (unanswered?.form !== form) return true
+    if (unanswered?.form !== form || form.id) return true
     const { body, listed } = unanswered
     if (await loadContacts()) return false
     const isIt = (contact: ListedContact) =>
@@ -99,45 +125,65 @@ export function useContacts() {
     return true
   }
 
-  async function saveContact(form: ContactForm): Promise<Outcome> {
-    const user = readSignedInUser()
-    const fault = firstFault(form, user)
-    if (fault) return { done: false, ...fault }
-    if (!(await findUnanswered(form))) return { done: false, message: 'Save failed' }
-    const body = contactBody(form, user.id)
+  async function send(form: ContactForm, body: ReturnType<typeof contactBody>): Promise<Outcome> {
     const listed = new Set(contacts.value.map(({ id }) => id))
     const answer = await userApiRequest(form.id ? `/poe-contacts/${form.id}` : '/poe-contacts', {
       method: form.id ? 'PATCH' : 'POST',
       body,
     })
     const failure = userApiFailure(answer, 'Save failed')
-    if (failure && !form.id && !answer?.body) unanswered = { form, body, listed }
+    if (failure && !answer?.body) unanswered = { form, body, listed }
     if (failure) return failed(failure)
     await loadContacts()
     return { done: true, message: 'Saved' }
   }
 
-  async function setContactActive({ id }: ListedContact, active: boolean): Promise<Outcome> {
-    const answer = await userApiRequest(`/poe-contacts/${id}`, {
-      method: 'PATCH',
-      body: { is_active: active },
+  /** `seen`: the contact from which the form was filled. Only what differs from it was entered by the officer. */
+  async function saveContact(form: ContactForm, seen?: ListedContact): Promise<Outcome> {
+    const user = readSignedInUser()
+    const fault = firstFault(form, user)
+    if (fault) return { done: false, ...fault }
+    if (!(await findUnanswered(form))) return { done: false, message: 'Save failed' }
+    const known = seen ?? contacts.value.find(({ id }) => id === form.id)
+    if (!form.id || !known) return send(form, contactBody(form, user.id))
+    const asForm = (contact: ListedContact) => ({ ...formOf(contact), province_code: form.province_code })
+    return withLatest(known, 'Save failed', async (latest) => {
+      const [before, now] = [asForm(known), asForm(latest)]
+      // What this form has sent itself, without hearing of it, is nobody else's.
+      const isOwn =
+        unanswered?.form === form &&
+        isSame({ ...unanswered.body, is_active: true }, contactBody(now, user.id))
+      const body = contactBody(merge(before, form, now), user.id)
+      // Saving takes a contact that was off into use again, but not one that was switched off since.
+      const isOffSince = isFlagSet(known.is_active) && !isFlagSet(latest.is_active)
+      const outcome = await send(form, isOffSince ? { ...body, is_active: false } : body)
+      return outcome.done && !isOwn ? { ...outcome, replaced: replacedIn(before, form, now) } : outcome
     })
-    const failure = userApiFailure(answer, 'Toggle failed')
-    if (failure) return failed(failure)
-    contacts.value = contacts.value.map((each) =>
-      each.id === id ? { ...each, is_active: active ? 1 : 0 } : each,
-    )
-    return { done: true, message: active ? 'Activated' : 'Deactivated' }
   }
 
-  async function deleteContact({ id }: ListedContact): Promise<Outcome> {
-    const answer = await userApiRequest(`/poe-contacts/${id}`, { method: 'DELETE', body: {} })
-    const failure = userApiFailure(answer, 'Delete failed')
-    if (failure) return failed(failure)
-    contacts.value = contacts.value.filter((each) => each.id !== id)
-    figures.value = { ...figures.value, total: Math.max(0, figures.value.total - 1) }
-    return { done: true, message: 'Contact removed from alert routing.' }
-  }
+  const setContactActive = (contact: ListedContact, active: boolean): Promise<Outcome> =>
+    withLatest(contact, 'Toggle failed', async ({ id }) => {
+      const answer = await userApiRequest(`/poe-contacts/${id}`, {
+        method: 'PATCH',
+        body: { is_active: active },
+      })
+      const failure = userApiFailure(answer, 'Toggle failed')
+      if (failure) return failed(failure)
+      contacts.value = contacts.value.map((each) =>
+        each.id === id ? { ...each, is_active: active ? 1 : 0 } : each,
+      )
+      return { done: true, message: active ? 'Activated' : 'Deactivated' }
+    })
+
+  const deleteContact = (contact: ListedContact): Promise<Outcome> =>
+    withLatest(contact, 'Delete failed', async ({ id }) => {
+      const answer = await userApiRequest(`/poe-contacts/${id}`, { method: 'DELETE', body: {} })
+      const failure = userApiFailure(answer, 'Delete failed')
+      if (failure) return failed(failure)
+      contacts.value = contacts.value.filter((each) => each.id !== id)
+      figures.value = { ...figures.value, total: Math.max(0, figures.value.total - 1) }
+      return { done: true, message: 'Contact removed from alert routing.' }
+    })
 
   return {
     contacts,
