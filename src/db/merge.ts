@@ -21,6 +21,7 @@ const UNITS: readonly (readonly string[])[] = [
   ['travel_document_type', 'travel_document_number'],
   ['current_district_id', 'current_ta_id', 'current_village_id'],
   ['home_district_id', 'home_ta_id', 'home_village_id'],
+  ['province_id', 'district_id'],
   ['country_code', 'province_code', 'pheoc_code', 'district_code', 'poe_code', 'assignment'],
 ]
 

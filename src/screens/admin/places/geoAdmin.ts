@@ -3,14 +3,18 @@ import { readSignedInUser } from '@/access/session'
 import { serverBase } from '@/core/deployment'
 import { messageOf } from '@/core/errors'
 import { listedIn, refusal, requestJson, type ApiResponse, type RequestOptions } from '@/core/http'
+import { merge } from '@/db/merge'
+import { replacedIn, type Replaced } from '@/frames/form/replaced'
 import { t } from '@/i18n/displayLanguage'
 import type { PoeRecord } from '@/services/poe/bundle'
 import { refetchPoeBundle } from '@/services/poe/poeBundle'
 import { bundleCountry } from '@/services/poe/poeGeography'
 import type { ToastColour } from '@/ui/toast'
 import {
+  blankGeoForm,
   buildGeoPayload,
   geoEntityLabel,
+  poeFormOf,
   type GeoDistrict,
   type GeoEntity,
   type GeoForm,
@@ -38,6 +42,12 @@ async function geoApiRequest<Data>(
   const refused = answer.failure || !isEmpty ? refusal(answer) : null
   if (refused) throw new Error(refused)
   return answer.body
+}
+
+interface SavedGeoEntity {
+  /** What the server calls it, where it says so. */
+  external_id?: string | number
+  replaced?: Replaced | null
 }
 
 /** A table of the country. Without its list an answer is none. */
@@ -88,6 +98,16 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
     if (isMissing()) toast(t('Regions and districts could not be loaded. Try again.'), 'warning')
   }
 
+  /** The same point of entry as the server has it now. Its number may have changed since, its name in bundles not. */
+  async function latestOf(seen: ServerPoeRow): Promise<ServerPoeRow> {
+    const rows = await readTable<ServerPoeRow>('poes')
+    const latest = rows.find((row) =>
+      seen.external_id ? String(row.external_id) === String(seen.external_id) : row.id === seen.id,
+    )
+    if (!latest) throw new Error('POE record not found in DB.')
+    return latest
+  }
+
   async function findServerPoe(poe: PoeRecord): Promise<ServerPoeRow | undefined> {
     const rows = await readTable<ServerPoeRow>('poes')
     return (
@@ -123,21 +143,37 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
   /** Every device reads the change from the bundle, this one at once. */
   const takeOver = () => Promise.all([loadDirectories(), refetchPoeBundle()])
 
-  /** Null when it failed; else what the server calls it, where it says so. */
+  async function add(entity: GeoEntity, form: GeoForm): Promise<SavedGeoEntity> {
+    const answer = await geoApiRequest<SavedGeoEntity>(
+      'POST',
+      `/geo/${entity}s`,
+      buildGeoPayload(entity, form),
+    )
+    return { external_id: answer?.data?.external_id }
+  }
+
+  /** What was entered since the form was filled, over the point of entry as it is now. */
+  async function change(form: GeoForm, seen: ServerPoeRow): Promise<SavedGeoEntity> {
+    const latest = await latestOf(seen)
+    const [before, now] = [seen, latest].map((row) => ({ ...blankGeoForm(), ...poeFormOf(row) }))
+    const answer = await geoApiRequest<SavedGeoEntity>(
+      'PATCH',
+      `/geo/poes/${encodeURIComponent(latest.id)}`,
+      buildGeoPayload('poe', merge(before, form, now!)),
+    )
+    return { external_id: answer?.data?.external_id, replaced: replacedIn(before!, form, now!) }
+  }
+
+  /** Adds what the form holds, or changes the point of entry from which it was filled. Null when it failed. */
   async function saveGeoEntity(
     entity: GeoEntity,
     form: GeoForm,
-    editingId: number | null,
-  ): Promise<{ external_id?: string | number } | null> {
-    const path = `/geo/${entity}s`
+    seen: ServerPoeRow | null,
+  ): Promise<SavedGeoEntity | null> {
     try {
-      const answer = await geoApiRequest<{ external_id?: string | number }>(
-        editingId === null ? 'POST' : 'PATCH',
-        editingId === null ? path : `${path}/${encodeURIComponent(editingId)}`,
-        buildGeoPayload(entity, form),
-      )
-      toast(`${editingId === null ? 'Added' : 'Updated'} ${geoEntityLabel[entity]}.`, 'success')
-      return answer?.data ?? {}
+      const saved = await (seen ? change(form, seen) : add(entity, form))
+      toast(`${seen ? 'Updated' : 'Added'} ${geoEntityLabel[entity]}.`, 'success')
+      return saved
     } catch (error) {
       toast(`Save failed — ${messageOf(error)}`, 'danger')
       return null

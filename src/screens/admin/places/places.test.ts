@@ -135,10 +135,10 @@ describe('a change', () => {
   })
 
   it('goes out in the administrator’s name', async () => {
-    answerWith('{}')
-    await admin.saveGeoEntity('poe', form, 12)
+    answerWith('{"data":[{"id":12}]}')
+    await admin.saveGeoEntity('poe', form, { id: 12 })
     await admin.deleteGeoEntity({ id: 12 })
-    const [saved, deleted] = vi.mocked(fetch).mock.calls
+    const [, saved, deleted] = vi.mocked(fetch).mock.calls
     expect(saved![0]).toBe('https://server.test/api/geo/poes/12')
     expect(saved![1]).toMatchObject({ method: 'PATCH', credentials: 'omit' })
     expect(String(saved![1]!.body)).toMatch(/^{"user_id":5,"poe_name":"Gate"/)

@@ -38,18 +38,20 @@ async function opened(answers: boolean[] = [], fields: object = {}) {
     addColumn(server.database, id, { column_key, column_label: column_key })
   const asked: string[] = []
   const told: string[] = []
+  const replaced: unknown[] = []
   const admin = useTemplateAdmin({
     tell: (message) => told.push(message),
     ask: async ({ title }) => {
       asked.push(title)
       return answers.shift() ?? false
     },
+    tellReplaced: (entries) => entries && replaced.push(entries),
     isAdmin: () => true,
   })
   await admin.open(id)
   const held = () => heldTemplate(server.database, id)
   const keys = () => columnsOf(server.database, id).map(({ column_key }) => column_key)
-  return { id, admin, asked, told, held, keys }
+  return { id, admin, asked, told, replaced, held, keys }
 }
 const changes = () =>
   server.controls!.requests('/aggregated-template').filter(({ method }) => method !== 'GET')
@@ -108,6 +110,28 @@ it('sends changes to the template that is shown, though another one failed to op
   expect([admin.selectedId, admin.template?.id]).toEqual([id, id])
   await admin.retireTemplate()
   expect([held()?.status, other.held()?.status]).toEqual(['RETIRED', 'PUBLISHED'])
+})
+
+it('changes the one text that was changed, and sends nothing where a field was only left', async () => {
+  const mine = await opened()
+  const theirs = await opened()
+  await theirs.admin.open(mine.id)
+  const [template, column] = [mine.admin.template!, mine.admin.columns[1]!]
+  Object.assign(theirs.admin.template!, { template_name: 'Weekly tally', description: 'Theirs' })
+  await theirs.admin.saveTemplateMeta()
+  await theirs.admin.patchColumn(theirs.admin.columns[1]!, 'column_label', 'Coaches')
+
+  server.controls!.reset()
+  await mine.admin.saveTemplateMeta()
+  await mine.admin.patchColumn(column, 'column_label', 'buses')
+  expect([changes(), mine.held()?.template_name]).toEqual([[], 'Weekly tally'])
+
+  template.description = 'Mine'
+  await mine.admin.saveTemplateMeta()
+  await mine.admin.patchColumn(column, 'column_label', 'Omnibuses')
+  expect(mine.held()).toMatchObject({ template_name: 'Weekly tally', description: 'Mine' })
+  expect(mine.admin.template?.template_name).toBe('Weekly tally')
+  expect(mine.replaced).toEqual([{ description: 'Theirs' }, { column_label: 'Coaches' }])
 })
 
 it('leaves a changed question in its place', async () => {

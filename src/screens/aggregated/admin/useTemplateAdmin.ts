@@ -2,6 +2,8 @@ import { computed, reactive, ref, shallowRef } from 'vue'
 import { listedIn } from '@/core/http'
 import { isFlagSet, plural } from '@/core/text'
 import type { AggregatedTemplate, TemplateColumn } from '@/db/aggregatedRecords'
+import { isSame, merge } from '@/db/merge'
+import { replacedIn, type Replaced } from '@/frames/form/replaced'
 import { t, tWith } from '@/i18n/displayLanguage'
 import { isColumnKey } from '@/records/reportTemplates'
 import { userApiFailure, userApiRequest, type UserApiAnswer } from '@/services/userApi'
@@ -16,6 +18,8 @@ export type EditedField =
 interface Callers {
   tell: (message: string, colour: ToastColour) => void
   ask: (question: Question) => Promise<boolean>
+  /** Tells what somebody else had entered where this administrator's text holds. */
+  tellReplaced: (replaced: Replaced | null) => unknown
   isAdmin: () => boolean
 }
 
@@ -24,11 +28,17 @@ interface LoadedTemplate {
   columns?: TemplateColumn[]
 }
 
+type TemplateTexts = Pick<AggregatedTemplate, 'template_name' | 'description'>
+const textsOf = ({ template_name, description }: TemplateTexts): TemplateTexts => ({
+  template_name,
+  description,
+})
+
 /** Deleted before, by somebody else or by a request whose answer got lost. */
 const isGone = (answer: UserApiAnswer | null) => answer?.status === 404 && answer.body?.success === false
 
 /** The report templates of the country, as they lie on the server. Nothing here works without it. */
-export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
+export function useTemplateAdmin({ tell, ask, tellReplaced, isAdmin }: Callers) {
   const templates = shallowRef<AggregatedTemplate[]>([])
   const selectedId = ref<number | null>(null)
   const template = ref<AggregatedTemplate | null>(null)
@@ -40,6 +50,8 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
   /** What is under way for the shown template: its buttons wait. */
   const isChanging = ref(false)
   let latestLoad = 0
+  /** Name and description as the server last told them: only what differs was typed here. */
+  let told: TemplateTexts | null = null
 
   const isLocked = computed(() => isFlagSet(template.value?.locked))
   const pathOf = ({ id }: { id: number }) => `/aggregated-templates/${id}`
@@ -55,21 +67,27 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
     return !failure
   }
 
+  /** A template and its columns as the server has them now. */
+  const readTemplate = async ({ id }: { id: number }): Promise<LoadedTemplate | null> => {
+    const answer = await userApiRequest<LoadedTemplate>(pathOf({ id }))
+    return userApiFailure(answer, 'failed') ? null : (answer?.body?.data ?? null)
+  }
+
   async function loadTemplate(id: number): Promise<void> {
     const mine = ++latestLoad
     selectedId.value = id
     isTemplateLoading.value = true
-    const answer = await userApiRequest<LoadedTemplate>(pathOf({ id }))
+    const loaded = await readTemplate({ id })
     if (mine !== latestLoad) return
     isTemplateLoading.value = false
-    const loaded = answer?.body?.data
-    if (userApiFailure(answer, 'failed') || !loaded?.template) {
+    if (!loaded?.template) {
       tell(t('Failed to load template'), 'danger')
       // What is marked as chosen is what every change goes to.
       selectedId.value = template.value?.id ?? null
       return
     }
     template.value = { ...loaded.template, columns: [] }
+    told = textsOf(loaded.template)
     columns.value = loaded.columns ?? []
   }
 
@@ -116,9 +134,18 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
   async function saveTemplateMeta(): Promise<void> {
     const shown = template.value
     if (!shown || !isAdmin() || isLocked.value) return
-    const { template_name, description } = shown
-    const answer = await send(pathOf(shown), 'PATCH', { template_name, description })
-    if (succeeded(answer, t('Save failed'))) tell(t('Saved'), 'success')
+    const [before, typed] = [told ?? {}, textsOf(shown)]
+    if (isSame(before, typed)) return
+    const latest = (await readTemplate(shown))?.template
+    if (!latest) return tell(t('Save failed'), 'danger')
+    const texts = merge(before, typed, textsOf(latest))
+    const answer = await send(pathOf(shown), 'PATCH', { ...texts })
+    if (!succeeded(answer, t('Save failed'))) return
+    // What was typed meanwhile stays.
+    Object.assign(shown, merge(typed, textsOf(shown), texts))
+    if (template.value?.id === shown.id) told = texts
+    tell(t('Saved'), 'success')
+    tellReplaced(replacedIn(before, typed, textsOf(latest)))
   }
 
   const publishTemplate = () =>
@@ -198,15 +225,22 @@ export function useTemplateAdmin({ tell, ask, isAdmin }: Callers) {
     value: string | 0 | 1,
   ): Promise<void> {
     const shown = template.value
-    if (!shown) return
+    if (!shown || isSame(column[field], value)) return
     if (!isAdmin()) return tell(t('Only NATIONAL_ADMIN can edit columns'), 'warning')
     if (isLocked.value) {
       tell(t('Template is locked — unlock it first'), 'warning')
       return loadTemplate(shown.id)
     }
-    Object.assign(column, { [field]: value })
-    const answer = await send(`/aggregated-template-columns/${column.id}`, 'PATCH', { [field]: value })
-    if (succeeded(answer, tWith('Update failed (HTTP {status})', { status: answer?.status || '?' }))) return
+    const [before, entered] = [{ [field]: column[field] }, { [field]: value }]
+    Object.assign(column, entered)
+    // Of a switch nobody's other entry can be replaced.
+    const latest =
+      typeof value === 'string' && (await readTemplate(shown))?.columns?.find(({ id }) => id === column.id)
+    const answer = await send(`/aggregated-template-columns/${column.id}`, 'PATCH', entered)
+    if (succeeded(answer, tWith('Update failed (HTTP {status})', { status: answer?.status || '?' }))) {
+      if (latest) tellReplaced(replacedIn(before, entered, { [field]: latest[field] }))
+      return
+    }
     // Another template may be shown by now.
     if (template.value?.id === shown.id) await loadTemplate(shown.id)
   }

@@ -1,0 +1,52 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { findAccount } from '@server/accounts'
+import { startServer, type RunningServer } from '@server/app'
+import { geographyOf } from '@server/domain/geography'
+import { BUILTIN_POE_BUNDLE } from '@/services/poe/builtinBundle'
+import { createGeoAdmin } from './geoAdmin'
+import { blankGeoForm, poeFormOf, type GeoForm, type ServerPoeRow } from './geoForms'
+
+const dataDir = mkdtempSync(join(tmpdir(), 'places-'))
+let server: RunningServer
+
+beforeAll(async () => {
+  server = await startServer({ dataDir })
+  const admin = findAccount(server.database, 'national_admin')
+  vi.stubGlobal('SERVER_URL', `${server.address}/api`)
+  vi.stubGlobal('POE_MAIN', BUILTIN_POE_BUNDLE)
+  vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify(admin) })
+})
+afterAll(async () => {
+  await server.close()
+  rmSync(dataDir, { recursive: true })
+})
+
+it('a place that was switched off or renamed while its form was open stays so', async () => {
+  const [first, second] = [createGeoAdmin(() => {}), createGeoAdmin(() => {})]
+  const poe = BUILTIN_POE_BUNDLE.poes[0]!
+  const held = () =>
+    [...geographyOf(server.database).poes.all()].find(({ poe_code }) => poe_code === poe.poe_code)!
+  const seen = (await first.rowToEdit(poe))!
+  const save = (admin: typeof first, typed: Partial<GeoForm>, row: ServerPoeRow = seen) =>
+    admin.saveGeoEntity('poe', { ...blankGeoForm(), ...poeFormOf(row), ...typed }, row)
+
+  await save(second, { name: 'Hill Gate', is_active: false, border_country: 'Beyond' })
+  expect(await save(first, { critical_details: 'Closed at night', border_country: 'Nearby' })).toMatchObject(
+    {
+      replaced: { border_country: 'Beyond' },
+    },
+  )
+  expect(held()).toMatchObject({
+    poe_name: 'Hill Gate',
+    is_active: false,
+    border_country: 'Nearby',
+    payload: { critical_details: 'Closed at night' },
+  })
+
+  // Switched on again from a list that is hours old, nothing else changes.
+  await save(second, { is_active: true }, { ...seen, is_active: false })
+  expect(held()).toMatchObject({ poe_name: 'Hill Gate', is_active: true, border_country: 'Nearby' })
+})
