@@ -34,11 +34,9 @@ it('a place that was switched off or renamed while its form was open stays so', 
     admin.saveGeoEntity('poe', { ...blankGeoForm(), ...poeFormOf(row), ...typed }, row)
 
   await save(second, { name: 'Hill Gate', is_active: false, border_country: 'Beyond' })
-  expect(await save(first, { critical_details: 'Closed at night', border_country: 'Nearby' })).toMatchObject(
-    {
-      replaced: { border_country: 'Beyond' },
-    },
-  )
+  expect(await save(first, { critical_details: 'Closed at night', border_country: 'Nearby' })).toMatchObject({
+    replaced: { border_country: 'Beyond' },
+  })
   expect(held()).toMatchObject({
     poe_name: 'Hill Gate',
     is_active: false,

@@ -1,7 +1,15 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
+import type { SecondaryCase } from '@/db/recordTypes'
 import * as operations from '@/db/operations'
-import { isIdentifying, isUnsaved, newRow, saveTracedContacts, type ContactValues } from './tracedContacts'
+import {
+  caseNamed,
+  isIdentifying,
+  isUnsaved,
+  newRow,
+  saveTracedContacts,
+  type ContactValues,
+} from './tracedContacts'
 
 const STORE = 'traced_contacts'
 
@@ -73,4 +81,15 @@ it('keeps a row that could not be stored, to be saved under the same id', async 
     false,
     [uuid],
   ])
+})
+
+it('ties contacts to a case by its own name, where the address came with a number', async () => {
+  await dbPut('secondary_screenings', { client_uuid: 'held-here' } as SecondaryCase)
+  const answerWith = (client_uuid: string) =>
+    vi.stubGlobal('fetch', async () => Response.json({ success: true, data: { id: 42, client_uuid } }))
+  answerWith('held-here')
+  expect(await caseNamed('42')).toBe('held-here')
+  // A case that only the server holds could not be found by its name when the contact is sent.
+  answerWith('elsewhere')
+  expect([await caseNamed('42'), await caseNamed('held-here')]).toEqual(['42', 'held-here'])
 })

@@ -4,7 +4,7 @@ import { messageOf } from '@/core/errors'
 import { listedIn, requestJson } from '@/core/http'
 import { newUuid } from '@/core/ids'
 import { isOnline } from '@/core/online'
-import { inTransaction } from '@/db/operations'
+import { dbGet, inTransaction } from '@/db/operations'
 import type { TracedContact } from '@/db/recordTypes'
 import { nextVersion } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
@@ -13,7 +13,7 @@ import type { GeoTreeNode } from '@/services/geoTree/geoTree'
 /* The contacts of a notifiable case, as the officer writes them down and as they are stored. */
 
 const STORE = STORES.TRACED_CONTACTS
-const DISTRICTS_TIMEOUT_MS = 12_000
+const REFERENCE_TIMEOUT_MS = 12_000
 
 export interface ContactValues {
   surname: string
@@ -165,9 +165,22 @@ export async function saveTracedContacts(
 /** The districts that the server knows now; null when it can't be asked. */
 export async function loadDistricts(): Promise<GeoTreeNode[] | null> {
   if (!isOnline()) return null
-  const answer = await requestJson('/geo/districts', { timeoutMs: DISTRICTS_TIMEOUT_MS })
+  const answer = await requestJson('/geo/districts', { timeoutMs: REFERENCE_TIMEOUT_MS })
   const districts = listedIn<GeoTreeNode>(answer)?.items
   return districts?.map(({ id, name }) => ({ id: Number(id), name })) ?? null
+}
+
+/**
+ * The case that the page address names. One from elsewhere may hold the server's number of it, which can be another
+ * case's by the time that the contacts are sent: the case's own name is taken while the number is fresh.
+ */
+export async function caseNamed(link: string): Promise<string> {
+  if (!/^\d+$/.test(link)) return link
+  const answer = await requestJson<{ client_uuid?: string }>(`/secondary-screenings/${link}`, {
+    timeoutMs: REFERENCE_TIMEOUT_MS,
+  })
+  const uuid = answer.ok && answer.body?.data?.client_uuid
+  return uuid && (await dbGet(STORES.SECONDARY_SCREENINGS, uuid)) ? uuid : link
 }
 
 /** The case that the page address names, short enough for a line. */
