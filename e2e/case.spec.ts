@@ -77,7 +77,7 @@ test('a referral becomes a finished case without a network, and reaches the serv
       traveler_nationality_country_code: 'QT',
       arrival_datetime: '2026-03-10 11:05:00',
       temperature_value: 38.9,
-      syndrome_classification: 'VHF',
+      syndrome_classification: 'ACUTE_HAEMORRHAGIC_FEVER',
       risk_level: 'CRITICAL',
       final_disposition: 'ISOLATED_ADMITTED',
       officer_notes: 'Washed a body at a funeral in Ibrelia.',

@@ -11,19 +11,33 @@ import {
 } from './caseCodes'
 
 it.each([
-  [normaliseSyndrome, 'diarrhoeal disease', 'AWD'],
-  [normaliseSyndrome, 'MENINGITIS_ENCEPHALITIS', 'MENINGITIS'],
-  [normaliseSyndrome, 'ACUTE_FEBRILE_ILLNESS', 'OTHER'],
+  [normaliseSyndrome, 'diarrhoeal disease', 'ACUTE_WATERY_DIARRHOEA'],
+  [normaliseSyndrome, 'MENINGITIS', 'MENINGITIS_ENCEPHALITIS'],
   [normaliseSyndrome, 'ACUTE_FLACCID_PARALYSIS', 'ACUTE_FLACCID_PARALYSIS'],
   [normaliseSyndrome, '', null],
   [normaliseDisposition, 'refused-entry', 'RETURN_TO_ORIGIN'],
   [normaliseDisposition, 'REFERRED_DRRT', 'REFERRED_DRRT'],
+  [normaliseDisposition, 'something else', 'OTHER'],
   [normaliseRiskLevel, 'moderate', 'MEDIUM'],
   [normaliseTriageCategory, 'NON_URGENT', 'NON_URGENT'],
   [normaliseTriageCategory, 'green', null],
 ])('%o maps %o to %o', (normalise, value, code) => {
   expect(normalise(value)).toBe(code)
 })
+
+it.each(['checked', 'mapped', 'stored'] as const)(
+  'says the same of a case that goes out "%s"',
+  async (codes) => {
+    const record = makeRecordEnvelope(null, {
+      syndrome_classification: 'VHF',
+      final_disposition: 'DENIED_BOARDING',
+    }) as unknown as SecondaryCase
+    expect(await buildCaseSyncPayload(record, { userId: 7, codes })).toMatchObject({
+      syndrome_classification: 'ACUTE_HAEMORRHAGIC_FEVER',
+      final_disposition: 'RETURN_TO_ORIGIN',
+    })
+  },
+)
 
 it('treats doubtful codes as the uploader asks', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})

@@ -17,7 +17,7 @@ export interface CaseBodyOptions {
   /**
    * "checked": a code outside its list is not sent, as the case form wants it. "mapped": it is brought to
    * the nearest code that the server knows, for cases that nobody looks at while they go out. "stored": it
-   * goes out as it is.
+   * goes out as it is. Syndrome and disposition always go out in today's codes.
    */
   codes: 'checked' | 'mapped' | 'stored'
 }
@@ -36,8 +36,11 @@ const checked =
   (value) =>
     checkedCode(field, value, otherwise)
 
-const rulesOf = (fallback: (field: CaseField) => unknown): Rules =>
-  Object.fromEntries(CASE_FIELD_NAMES.map((field) => [field, or(fallback(field))])) as Rules
+const rulesOf = (fallback: (field: CaseField) => unknown): Rules => ({
+  ...(Object.fromEntries(CASE_FIELD_NAMES.map((field) => [field, or(fallback(field))])) as Rules),
+  syndrome_classification: normaliseSyndrome,
+  final_disposition: normaliseDisposition,
+})
 
 const fallbackOf = (field: CaseField): unknown => {
   if (field === 'traveler_gender') return 'UNKNOWN'
@@ -58,16 +61,13 @@ const RULES: Readonly<Record<CaseBodyOptions['codes'], Rules>> = {
     triage_category: checked('triage_category'),
     general_appearance: checked('general_appearance'),
     risk_level: checked('risk_level'),
-    final_disposition: checked('final_disposition'),
     followup_assigned_level: checked('followup_assigned_level'),
   },
   mapped: {
     ...stored,
     case_status: normaliseCaseStatus,
     triage_category: normaliseTriageCategory,
-    syndrome_classification: normaliseSyndrome,
     risk_level: normaliseRiskLevel,
-    final_disposition: normaliseDisposition,
   },
 }
 

@@ -1,5 +1,8 @@
 /** The codes of a case on the wire. Each uploader has its own way with a value that the server may not know. */
 
+import { FINAL_DISPOSITIONS, LEGACY_DISPOSITION_MAP } from './caseOutcome'
+import { CASE_SYNDROMES, LEGACY_SYNDROME_MAP } from './caseSyndromes'
+
 const CASE_STATUSES = ['OPEN', 'IN_PROGRESS', 'DISPOSITIONED', 'CLOSED'] as const
 const RISK_LEVELS = ['LOW', 'MEDIUM', 'HIGH', 'CRITICAL'] as const
 
@@ -34,79 +37,27 @@ export const normaliseTriageCategory = mapped({
 
 export const normaliseRiskLevel = mapped({ known: RISK_LEVELS, otherwise: 'MEDIUM' })
 
+/** Whoever uploads a case, it says the same of it: today's codes, in place of older ones and of free words. */
 export const normaliseSyndrome = mapped<string>({
-  known: [
-    'ILI',
-    'SARI',
-    'AWD',
-    'BLOODY_DIARRHEA',
-    'VHF',
-    'RASH_FEVER',
-    'JAUNDICE',
-    'NEUROLOGICAL',
-    'MENINGITIS',
-    'OTHER',
-    'NONE',
-    // The case form's syndromes that have no short code. OTHER is read back as an acute febrile illness.
-    'ACUTE_RESPIRATORY_SYNDROME',
-    'ACUTE_FLACCID_PARALYSIS',
-    'ACUTE_VECTOR_BORNE',
-    'FOODBORNE_ILLNESS',
-    'ZOONOTIC_EXPOSURE_ILLNESS',
-    'UNEXPLAINED_DEATH',
-    'CUTANEOUS_LESION_SYNDROME',
-    'HELMINTHIC_INFESTATION',
-    'CLUSTER_OUTBREAK_SIGNAL',
-    'PUBLIC_HEALTH_EVENT_UNUSUAL',
-  ],
+  known: CASE_SYNDROMES.map(({ code }) => code),
   aliases: {
-    ACUTE_HAEMORRHAGIC_FEVER: 'VHF',
-    ACUTE_WATERY_DIARRHOEA: 'AWD',
-    ACUTE_BLOODY_DIARRHOEA: 'BLOODY_DIARRHEA',
-    ACUTE_JAUNDICE_SYNDROME: 'JAUNDICE',
-    ACUTE_NEUROLOGICAL_SYNDROME: 'NEUROLOGICAL',
-    MENINGITIS_ENCEPHALITIS: 'MENINGITIS',
-    RASH_ILLNESS_FEVER: 'RASH_FEVER',
-    RESPIRATORY_ILLNESS_NON_SEVERE: 'ILI',
-    SEVERE_ACUTE_RESPIRATORY_INFECTION: 'SARI',
-    DIARRHOEAL_DISEASE: 'AWD',
-    DIARRHEAL_DISEASE: 'AWD',
-    DIARRHEA: 'AWD',
-    DIARRHOEA: 'AWD',
-    INFLUENZA_LIKE_ILLNESS: 'ILI',
-    VIRAL_HAEMORRHAGIC_FEVER: 'VHF',
-    HAEMORRHAGIC_FEVER: 'VHF',
-    RASH_AND_FEVER: 'RASH_FEVER',
-    NEUROLOGICAL_SYNDROME: 'NEUROLOGICAL',
+    ...LEGACY_SYNDROME_MAP,
+    DIARRHOEAL_DISEASE: 'ACUTE_WATERY_DIARRHOEA',
+    DIARRHEAL_DISEASE: 'ACUTE_WATERY_DIARRHOEA',
+    DIARRHEA: 'ACUTE_WATERY_DIARRHOEA',
+    DIARRHOEA: 'ACUTE_WATERY_DIARRHOEA',
+    INFLUENZA_LIKE_ILLNESS: 'RESPIRATORY_ILLNESS_NON_SEVERE',
+    VIRAL_HAEMORRHAGIC_FEVER: 'ACUTE_HAEMORRHAGIC_FEVER',
+    HAEMORRHAGIC_FEVER: 'ACUTE_HAEMORRHAGIC_FEVER',
+    RASH_AND_FEVER: 'RASH_ILLNESS_FEVER',
+    NEUROLOGICAL_SYNDROME: 'ACUTE_NEUROLOGICAL_SYNDROME',
   },
   otherwise: 'OTHER',
 })
 
 export const normaliseDisposition = mapped<string>({
-  known: [
-    'RELEASED_NO_CONDITION',
-    'RELEASED_UNDER_FOLLOWUP',
-    'REFERRED_HEALTH_FACILITY',
-    'REFERRED_DRRT',
-    'ISOLATED_ADMITTED',
-    'RETURN_TO_ORIGIN',
-    'DECEASED_AT_POE',
-    'CLEARED',
-    'ISOLATED',
-    'REFERRED_HOSPITAL',
-    'QUARANTINED',
-    'OBSERVATION',
-    'OTHER',
-  ],
-  aliases: {
-    RELEASED: 'RELEASED_NO_CONDITION',
-    DELAYED: 'RELEASED_UNDER_FOLLOWUP',
-    REFERRED: 'REFERRED_HEALTH_FACILITY',
-    TRANSFERRED: 'REFERRED_HEALTH_FACILITY',
-    DENIED_BOARDING: 'RETURN_TO_ORIGIN',
-    REPATRIATED: 'RETURN_TO_ORIGIN',
-    REFUSED_ENTRY: 'RETURN_TO_ORIGIN',
-  },
+  known: FINAL_DISPOSITIONS.map(({ value }) => value),
+  aliases: LEGACY_DISPOSITION_MAP,
   otherwise: 'OTHER',
 })
 
@@ -120,23 +71,6 @@ export const CASE_SYNC_ENUMS = Object.freeze({
   conveyance_type: ['AIR', 'LAND', 'SEA', 'OTHER'],
   temperature_unit: ['C', 'F'],
   followup_assigned_level: ['POE', 'DISTRICT', 'PHEOC', 'NATIONAL'],
-  final_disposition: [
-    'RELEASED',
-    'DELAYED',
-    'QUARANTINED',
-    'ISOLATED',
-    'REFERRED',
-    'TRANSFERRED',
-    'DENIED_BOARDING',
-    'OTHER',
-    'RELEASED_NO_CONDITION',
-    'RELEASED_UNDER_FOLLOWUP',
-    'REFERRED_HEALTH_FACILITY',
-    'ISOLATED_ADMITTED',
-    'DECEASED_AT_POE',
-    'RETURN_TO_ORIGIN',
-    'REFERRED_DRRT',
-  ],
 } as const)
 
 export type CheckedField = keyof typeof CASE_SYNC_ENUMS

@@ -6,28 +6,61 @@ import type { SecondaryCase } from '@/db/recordTypes'
 export const isFinished = ({ case_status }: Pick<SecondaryCase, 'case_status'>): boolean =>
   ['DISPOSITIONED', 'CLOSED'].includes(String(case_status ?? '').toUpperCase())
 
-export const FINAL_DISPOSITIONS = [
-  { value: 'RELEASED_NO_CONDITION', label: 'Allow entry' },
-  { value: 'RELEASED_UNDER_FOLLOWUP', label: 'Surveillance' },
-  { value: 'QUARANTINED', label: 'Quarantine' },
-  { value: 'ISOLATED_ADMITTED', label: 'Isolation' },
-  { value: 'REFERRED_HEALTH_FACILITY', label: 'Refer to health facility' },
-  { value: 'REFERRED_DRRT', label: 'Refer to DRRT' },
-  { value: 'RETURN_TO_ORIGIN', label: 'Traveller returning to their country' },
-  { value: 'DECEASED_AT_POE', label: 'Deceased at point of entry' },
-] as const
-
-/** Values of older cases; others stay as they are. */
-export const LEGACY_DISPOSITION_MAP: Readonly<Record<string, string>> = {
-  RELEASED: 'RELEASED_NO_CONDITION',
-  DELAYED: 'RELEASED_UNDER_FOLLOWUP',
-  QUARANTINED: 'QUARANTINED',
-  ISOLATED: 'ISOLATED_ADMITTED',
-  REFERRED: 'REFERRED_HEALTH_FACILITY',
-  TRANSFERRED: 'REFERRED_HEALTH_FACILITY',
-  DENIED_BOARDING: 'REFERRED_HEALTH_FACILITY',
-  OTHER: 'RELEASED_UNDER_FOLLOWUP',
+interface Disposition {
+  value: string
+  /** What the officer chooses in the case form. */
+  label: string
+  /** The filters of the case register that find it. */
+  filters: readonly [string, ...string[]]
+  /** What older cases say for the same. */
+  older: readonly string[]
 }
+
+/** The one list of how a screening can end: codes, choices and filters follow from it. */
+export const FINAL_DISPOSITIONS = [
+  {
+    value: 'RELEASED_NO_CONDITION',
+    label: 'Allow entry',
+    filters: ['RELEASED'],
+    older: ['RELEASED', 'CLEARED'],
+  },
+  {
+    value: 'RELEASED_UNDER_FOLLOWUP',
+    label: 'Surveillance',
+    filters: ['DELAYED'],
+    older: ['DELAYED', 'OBSERVATION', 'OTHER'],
+  },
+  { value: 'QUARANTINED', label: 'Quarantine', filters: ['QUARANTINED'], older: [] },
+  { value: 'ISOLATED_ADMITTED', label: 'Isolation', filters: ['ISOLATED'], older: ['ISOLATED'] },
+  {
+    value: 'REFERRED_HEALTH_FACILITY',
+    label: 'Refer to health facility',
+    filters: ['REFERRED', 'TRANSFERRED'],
+    older: ['REFERRED', 'TRANSFERRED', 'REFERRED_HOSPITAL'],
+  },
+  { value: 'REFERRED_DRRT', label: 'Refer to DRRT', filters: ['REFERRED'], older: [] },
+  {
+    value: 'RETURN_TO_ORIGIN',
+    label: 'Traveller returning to their country',
+    filters: ['DENIED_BOARDING'],
+    older: ['DENIED_BOARDING', 'REPATRIATED', 'REFUSED_ENTRY'],
+  },
+  { value: 'DECEASED_AT_POE', label: 'Deceased at point of entry', filters: ['DECEASED'], older: [] },
+] as const satisfies readonly Disposition[]
+
+export type FinalDisposition = (typeof FINAL_DISPOSITIONS)[number]['value']
+export type DispositionFilter = (typeof FINAL_DISPOSITIONS)[number]['filters'][number]
+
+/** Today's codes by those of older cases. */
+export const LEGACY_DISPOSITION_MAP: Readonly<Record<string, FinalDisposition>> = Object.fromEntries(
+  FINAL_DISPOSITIONS.flatMap(({ value, older }) => older.map((code) => [code, value])),
+)
+
+/** Every code by which a case may say that it ended as a filter means. */
+export const codesOfDisposition = (filter: DispositionFilter): string[] =>
+  FINAL_DISPOSITIONS.filter(({ filters }: Disposition) => filters.includes(filter)).flatMap(
+    ({ value, older }) => [value, ...older],
+  )
 
 export const CASE_ACTIONS = [
   {

@@ -121,7 +121,7 @@ it('carries a case that was finished offline to the server, with everything that
   expect(held).toMatchObject({
     case_status: 'DISPOSITIONED',
     final_disposition: 'REFERRED_DRRT',
-    syndrome_classification: 'VHF',
+    syndrome_classification: 'ACUTE_HAEMORRHAGIC_FEVER',
     triage_category: 'NON_URGENT',
     symptoms: [{ symptom_code: 'fever', is_present: 1 }],
   })

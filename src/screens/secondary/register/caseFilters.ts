@@ -13,8 +13,9 @@ import {
 import type { ActiveChip } from '@/frames/register/RegisterFinder.vue'
 import { searchTest, searchWords, type Searched } from '@/frames/register/search'
 import { t } from '@/i18n/displayLanguage'
+import { codesOfDisposition, type DispositionFilter } from '@/records/caseOutcome'
 import type { CaseRegisterRow } from './caseRow'
-import { hasDisposition, shortSyndrome } from './registerCodes'
+import { codesOfSyndrome, shortSyndrome } from './registerCodes'
 
 export const STATUS_LABELS = Object.freeze({
   OPEN: 'Open',
@@ -40,7 +41,7 @@ export const SYNDROME_LABELS = Object.freeze({
   MENINGITIS: 'Meningitis',
   OTHER: 'Other',
 })
-export const DISPOSITION_LABELS = Object.freeze({
+export const DISPOSITION_LABELS: Readonly<Record<DispositionFilter, string>> = Object.freeze({
   RELEASED: 'Released',
   DELAYED: 'Delayed',
   QUARANTINED: 'Quarantined',
@@ -48,6 +49,7 @@ export const DISPOSITION_LABELS = Object.freeze({
   REFERRED: 'Referred',
   TRANSFERRED: 'Transferred',
   DENIED_BOARDING: 'Denied Boarding',
+  DECEASED: 'Deceased',
 })
 export const PERIOD_LABELS = Object.freeze({
   all: 'All time',
@@ -80,7 +82,7 @@ export interface CaseFilters {
   status: keyof typeof STATUS_LABELS | null
   risk: keyof typeof RISK_LABELS | null
   syndrome: keyof typeof SYNDROME_LABELS | null
-  disposition: keyof typeof DISPOSITION_LABELS | null
+  disposition: DispositionFilter | null
   period: keyof typeof PERIOD_LABELS
   /** Calendar days, each may be empty. */
   from: string
@@ -151,16 +153,25 @@ export function activeChips(filters: CaseFilters): ActiveChip[] {
     .map(([, label, clear]) => ({ label, clear: () => void Object.assign(filters, clear) }))
 }
 
-/** The filters as the server's register takes them. */
-export const filterQuery = (filters: CaseFilters) => ({
-  case_status: filters.status,
-  risk_level: filters.risk,
-  syndrome: filters.syndrome,
-  final_disposition: filters.disposition,
-  search: filters.search.trim(),
-  sync_status: filters.unsynced ? 'UNSYNCED' : null,
-  ...requestDays(periodRange(filters), false),
-})
+/**
+ * The filters as the server's register takes them. It compares one code with what a case says, word for word: what
+ * may be said in several codes is asked for by each.
+ */
+export function filterQueries(filters: CaseFilters) {
+  const syndromes = filters.syndrome ? codesOfSyndrome(filters.syndrome) : [null]
+  const dispositions = filters.disposition ? codesOfDisposition(filters.disposition) : [null]
+  return syndromes.flatMap((syndrome) =>
+    dispositions.map((final_disposition) => ({
+      case_status: filters.status,
+      risk_level: filters.risk,
+      syndrome,
+      final_disposition,
+      search: filters.search.trim(),
+      sync_status: filters.unsynced ? 'UNSYNCED' : null,
+      ...requestDays(periodRange(filters), false),
+    })),
+  )
+}
 
 /** What the filters look at in a case. */
 export interface CaseTraits extends Searched {
@@ -198,13 +209,14 @@ export const traitsOf = (row: CaseRegisterRow): CaseTraits => ({
 /** The test that the filters make; built once for many cases. */
 export function filterTest(filters: CaseFilters, now?: Date): (traits: CaseTraits) => boolean {
   const { status, risk, syndrome, disposition, unsynced } = filters
+  const endings: readonly (string | null)[] = disposition ? codesOfDisposition(disposition) : []
   const isInPeriod = rangeTest(periodRange(filters, now))
   const isSought = searchTest(filters.search)
   return (traits) =>
     (!status || traits.status === status) &&
     (!risk || traits.risk === risk) &&
     (!syndrome || traits.syndrome === syndrome) &&
-    (!disposition || hasDisposition(traits.disposition, disposition)) &&
+    (!disposition || endings.includes(traits.disposition)) &&
     (!unsynced || traits.sync !== 'SYNCED') &&
     isInPeriod(traits.opened) &&
     isSought(traits)

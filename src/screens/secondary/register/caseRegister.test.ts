@@ -158,6 +158,28 @@ describe('the list', () => {
   })
 })
 
+it.each<[Partial<CaseFilters>, codes: string[]]>([
+  [{ syndrome: 'VHF' }, ['ACUTE_HAEMORRHAGIC_FEVER', 'VHF']],
+  [{ syndrome: 'OTHER' }, ['ACUTE_FEBRILE_ILLNESS', 'NONE']],
+  [{ disposition: 'REFERRED' }, ['REFERRED', 'REFERRED_DRRT', 'REFERRED_HEALTH_FACILITY']],
+  [{ disposition: 'DENIED_BOARDING' }, ['DENIED_BOARDING', 'RETURN_TO_ORIGIN']],
+])('%o finds what only the server holds, whoever uploaded it', async (filters, codes) => {
+  for (const code of ['ACUTE_HAEMORRHAGIC_FEVER', 'VHF', 'ACUTE_FEBRILE_ILLNESS', 'NONE', 'SARI'])
+    onServer({ traveler_full_name: code, syndrome_classification: code })
+  for (const code of [
+    'REFERRED',
+    'REFERRED_DRRT',
+    'REFERRED_HEALTH_FACILITY',
+    'DENIED_BOARDING',
+    'RETURN_TO_ORIGIN',
+  ])
+    onServer({ traveler_full_name: code, final_disposition: code })
+  const list = register(filters)
+  await list.reload()
+  expect(list.names().sort()).toEqual(codes)
+  expect(list.state.serverTotal).toBe(codes.length)
+})
+
 describe('looking', () => {
   it('brings the cases of others, whole once they are opened, and sends nothing back', async () => {
     const { client_uuid } = onServer()
@@ -215,7 +237,9 @@ describe('an upload', () => {
     const outcome = await uploadCase(client_uuid)
     expect(outcome).toMatchObject({ failure: null, record: { sync_status: 'SYNCED' } })
     const there = casesOf(server.database).where('client_uuid', client_uuid)
-    expect(there).toMatchObject([{ case_status: 'DISPOSITIONED', syndrome_classification: 'VHF' }])
+    expect(there).toMatchObject([
+      { case_status: 'DISPOSITIONED', syndrome_classification: 'ACUTE_HAEMORRHAGIC_FEVER' },
+    ])
     expect(writesOf()[0]!.body).toMatchObject({
       idempotency_key: expect.any(String),
       poe_code: officer.poe_code,

@@ -1,6 +1,5 @@
 import type { ScoredCase } from './clinicalPicture'
-import { LEGACY_DISPOSITION_MAP } from '@/records/caseOutcome'
-import { LEGACY_SYNDROME_MAP } from '@/records/caseSyndromes'
+import { CASE_SYNDROMES, LEGACY_SYNDROME_MAP, normaliseSyndromeCode } from '@/records/caseSyndromes'
 
 /*
  * Filters, score and pattern alerts speak the short codes of older cases; the case form writes longer ones.
@@ -13,14 +12,14 @@ const SHORT_SYNDROMES: ReadonlyMap<string, string> = new Map(
     .map(([short, current]) => [current, short]),
 )
 
-export function shortSyndrome(code: string | null | undefined): string | null {
-  if (!code) return null
-  return Object.hasOwn(LEGACY_SYNDROME_MAP, code) ? code : (SHORT_SYNDROMES.get(code) ?? 'OTHER')
-}
+export const shortSyndrome = (code: string | null | undefined): string | null =>
+  code ? (SHORT_SYNDROMES.get(normaliseSyndromeCode(code)) ?? 'OTHER') : null
 
-/** Whether a case ended as a filter says, in its old code or in today's. */
-export const hasDisposition = (code: string | null, filter: string): boolean =>
-  code === filter || code === LEGACY_DISPOSITION_MAP[filter]
+/** Every code, old and new, by which a case may tell of the syndrome with this short code. */
+export const codesOfSyndrome = (short: string): string[] =>
+  [...CASE_SYNDROMES.map(({ code }) => code), ...Object.keys(LEGACY_SYNDROME_MAP)].filter(
+    (code) => shortSyndrome(code) === short,
+  )
 
 const SHORT_EXPOSURES: Readonly<Record<string, string>> = {
   CONTACT_PERSON_INFECTIOUS: 'KNOWN_CASE_CONTACT',

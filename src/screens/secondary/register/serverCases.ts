@@ -1,10 +1,10 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { listedIn, requestJson, type RequestOptions } from '@/core/http'
+import { listedIn, requestJson, type Listed, type RequestOptions } from '@/core/http'
 import { REGISTER_PAGE_SIZE } from '@/frames/register/registerList'
 import type { PageRequest } from '@/frames/register/storedRegister'
 import type { CaseItem, ServerCaseCopy } from '@/records/caseCopy'
-import { filterQuery, type CaseFilters } from './caseFilters'
+import { filterQueries, type CaseFilters } from './caseFilters'
 
 /* What the server's register of cases answers. Anything but a clear success is no answer. */
 
@@ -17,17 +17,23 @@ async function ask<T>(path: string, query: RequestOptions['query'] = {}) {
   })
 }
 
-export const fetchScreeningRecords = async (
+/** A page of what the filters let through, or of what changed since a time; null without the whole answer. */
+export async function fetchScreeningRecords(
   filters: CaseFilters,
   { page, size = REGISTER_PAGE_SIZE, changedSince }: PageRequest,
-) =>
-  listedIn<CaseItem>(
-    await ask('', {
-      page,
-      per_page: size,
-      ...(changedSince === undefined ? filterQuery(filters) : { updated_after: changedSince }),
-    }),
-  )
+): Promise<Listed<CaseItem> | null> {
+  const queries = changedSince === undefined ? filterQueries(filters) : [{ updated_after: changedSince }]
+  const answers = await Promise.all(queries.map((query) => ask('', { page, per_page: size, ...query })))
+  const found = answers.map((answer) => listedIn<CaseItem>(answer)).filter((listed) => listed !== null)
+  if (found.length < queries.length) return null
+  const total = found.reduce((sum, listed) => sum + (listed.total ?? NaN), 0)
+  return {
+    items: found.flatMap(({ items }) => items),
+    total: Number.isNaN(total) ? null : total,
+    page,
+    pages: Math.max(...found.map(({ pages }) => pages ?? 1)),
+  }
+}
 
 /** The screening and the referral of a case, as the server or the device has them. */
 export interface LinkedScreening {
