@@ -1,5 +1,5 @@
 import { expect, test, type Page } from '@playwright/test'
-import { openAs } from './support'
+import { openAs, screenedElsewhere } from './support'
 
 const REGISTER = '/primary-screening/records'
 
@@ -7,34 +7,10 @@ const card = (page: Page, name: string) => page.getByRole('article').filter({ ha
 const search = (page: Page, text: string) => page.getByLabel('Search records').fill(text)
 const notice = (page: Page, text: string) => page.locator('ion-toast').filter({ hasText: text })
 
-/** A traveller whom another device sent in. */
-async function screenedElsewhere(page: Page, name: string): Promise<string> {
-  const client_uuid = crypto.randomUUID()
-  const officer = await page.evaluate(() => JSON.parse(sessionStorage.getItem('AUTH_DATA') ?? '{}'))
-  const answer = await page.request.post('/api/primary-screenings', {
-    data: {
-      client_uuid,
-      captured_by_user_id: officer.id,
-      poe_code: officer.poe_code,
-      country_code: officer.country_code,
-      traveler_direction: 'ENTRY',
-      gender: 'FEMALE',
-      traveler_full_name: name,
-      temperature_value: 38.7,
-      temperature_unit: 'C',
-      symptoms_present: 1,
-      captured_at: new Date().toISOString(),
-      record_version: 1,
-    },
-  })
-  expect(answer.ok()).toBe(true)
-  return client_uuid
-}
-
 test('a traveller screened on another device is found, looked at and voided', async ({ page }) => {
   const name = `Ida Norrell ${Date.now()}`
   await openAs(page, 'poe_primary')
-  const uuid = await screenedElsewhere(page, name)
+  const uuid = await screenedElsewhere(page, { traveler_full_name: name })
   await page.goto(`${REGISTER}?open=${uuid}`)
   const sheet = page.locator('ion-modal').filter({ hasText: name })
   await expect(sheet.getByText('REFERRED')).toBeVisible()

@@ -1,35 +1,18 @@
 import { readFile } from 'node:fs/promises'
 import { expect, test, type Page } from '@playwright/test'
-import { openAs, storedForOffline } from './support'
-
-/** Travellers whom another device sent in, `sick` of them with symptoms. */
-async function screenedElsewhere(page: Page, count: number, sick: number): Promise<void> {
-  const officer = await page.evaluate(() => JSON.parse(sessionStorage.getItem('AUTH_DATA') ?? '{}'))
-  for (let at = 0; at < count; at += 1) {
-    const answer = await page.request.post('/api/primary-screenings', {
-      data: {
-        client_uuid: crypto.randomUUID(),
-        captured_by_user_id: officer.id,
-        poe_code: officer.poe_code,
-        country_code: officer.country_code,
-        traveler_direction: 'TRANSIT',
-        gender: 'FEMALE',
-        temperature_value: at < sick ? 39 : 36.5,
-        temperature_unit: 'C',
-        symptoms_present: Number(at < sick),
-        captured_at: new Date().toISOString(),
-        record_version: 1,
-      },
-    })
-    expect(answer.ok()).toBe(true)
-  }
-}
+import { openAs, screenedElsewhere, storedForOffline } from './support'
 
 const figure = (page: Page, label: string) => page.getByRole('listitem').filter({ hasText: label }).first()
 
 test('figures are narrowed, explained and printed, with the network gone', async ({ page, context }) => {
   await openAs(page, 'screener')
-  await screenedElsewhere(page, 4, 1)
+  await screenedElsewhere(page, { traveler_direction: 'TRANSIT' })
+  for (let healthy = 0; healthy < 3; healthy += 1)
+    await screenedElsewhere(page, {
+      traveler_direction: 'TRANSIT',
+      temperature_value: 36.5,
+      symptoms_present: 0,
+    })
   await page.goto('/primary-screening/report')
   await page.getByLabel('Direction').selectOption('TRANSIT')
   await expect(figure(page, 'Travellers screened')).toContainText(/^4\D/)

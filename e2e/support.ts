@@ -31,3 +31,31 @@ export async function openAs(page: Page, username: string, address = '/home'): P
 /** Waits until the application would start without a network: its page is stored last. */
 export const storedForOffline = (page: Page): Promise<void> =>
   expect.poll(() => page.evaluate(async () => (await caches.match('/index.html')) !== undefined)).toBe(true)
+
+/** The account that the page works for. */
+export const signedIn = (page: Page) =>
+  page.evaluate(() => JSON.parse(sessionStorage.getItem('AUTH_DATA') ?? '{}') as Record<string, unknown>)
+
+/** A traveller whom another device sent in, feverish unless `about` says otherwise. */
+export async function screenedElsewhere(page: Page, about: object): Promise<string> {
+  const client_uuid = crypto.randomUUID()
+  const officer = await signedIn(page)
+  const answer = await page.request.post('/api/primary-screenings', {
+    data: {
+      client_uuid,
+      captured_by_user_id: officer.id,
+      poe_code: officer.poe_code,
+      country_code: officer.country_code,
+      traveler_direction: 'ENTRY',
+      gender: 'FEMALE',
+      temperature_value: 38.7,
+      temperature_unit: 'C',
+      symptoms_present: 1,
+      captured_at: new Date().toISOString(),
+      record_version: 1,
+      ...about,
+    },
+  })
+  expect(answer.ok()).toBe(true)
+  return client_uuid
+}

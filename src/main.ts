@@ -18,7 +18,9 @@ import { installGeoTree } from './services/geoTree/geoTree'
 import { installPoeBundle } from './services/poe/poeBundle'
 import { followPoeNames } from './services/poe/poeNames'
 import { confirmBundleStarted, startOtaUpdates } from './services/updates/otaUpdate'
+import { dropStrayTaps } from './ui/doubleTap'
 
+dropStrayTaps()
 installPageTranslation()
 startOtaUpdates()
 startTranslation()

@@ -117,11 +117,7 @@ function openWizard(blockers: object[] = [], closing: object = { ok: true }) {
   return { wizard, sent, isOpen, caseFile }
 }
 
-let now = 0
-beforeEach(() => {
-  toast.mockClear()
-  vi.spyOn(Date, 'now').mockImplementation(() => (now += 1000))
-})
+beforeEach(() => void toast.mockClear())
 
 it('closes once nothing holds the alert open, also when its outcome was refused', async () => {
   const { wizard, sent, isOpen, caseFile } = openWizard(BLOCKERS)
@@ -213,14 +209,6 @@ it('needs the other alert for a duplicate', async () => {
   wizard.confirm()
   await settled()
   expect(sent[1]).toEqual(['close', expect.objectContaining({ merged_into_alert_id: 41 })])
-})
-
-it('does not take the second tap on the way to the last step for its answer', () => {
-  const { wizard, isOpen } = openWizard()
-  wizard.pickIntent('DECEASED')
-  now -= 900
-  wizard.confirm()
-  expect(isOpen.value).toBe(true)
 })
 
 it('sends a blocker once, and starts afresh when opened again', async () => {

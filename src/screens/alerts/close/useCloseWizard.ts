@@ -5,7 +5,6 @@ import { t } from '@/i18n/displayLanguage'
 import { outcomeChanges, recordedFields } from '@/records/alertOutcome'
 import type { CaseFile } from '@/records/caseFile'
 import { isOwed } from '@/records/followupState'
-import { DOUBLE_TAP_MS } from '@/ui/doubleTap'
 import { tavrinError, tavrinInfo } from '@/ui/toast'
 import { CLOSED_ALREADY } from '../alertWords'
 import { proposeClose, proposeOutcome, type CloseIntent } from './inference'
@@ -53,14 +52,12 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
   const overrideReason = ref('')
   const bulkReason = ref('')
   const isResolvingAll = ref(false)
-  let arrivedAt = 0
   let isConfirmed = false
 
   const listedBlockers = computed(() => caseFile()?.blockers ?? [])
 
   function goTo(next: WizardStep): void {
     step.value = next
-    arrivedAt = Date.now()
   }
 
   function propose(picked: CloseIntent | null): void {
@@ -128,7 +125,7 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
   )
 
   function confirm(): void {
-    if (!isOpen() || step.value !== 'confirm' || Date.now() - arrivedAt < DOUBLE_TAP_MS) return
+    if (!isOpen() || step.value !== 'confirm') return
     const alert = lifecycle()
     if (alert.blockers.length && !isOverridden.value) return goTo('blockers')
     const { merged_into_alert_id, ...closing } = request.value

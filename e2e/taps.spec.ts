@@ -1,0 +1,114 @@
+import { expect, test, type Locator, type Page } from '@playwright/test'
+import { button, fillProfile, openCase, refer } from './caseSteps'
+import { openAs, screenedElsewhere, signedIn } from './support'
+
+/* A hurried finger taps twice, and never means what came to lie beneath it in between. */
+
+async function tapAll(page: Page, control: Locator, pausesMs: readonly number[]): Promise<void> {
+  await control.scrollIntoViewIfNeeded()
+  const { x, y, width, height } = (await control.boundingBox())!
+  const tap = () => page.touchscreen.tap(x + width / 2, y + height / 2)
+  await tap()
+  for (const pauseMs of pausesMs) {
+    await page.waitForTimeout(pauseMs)
+    await tap()
+  }
+}
+const doubleTap = (page: Page, control: Locator, pauseMs = 80) => tapAll(page, control, [pauseMs])
+
+test('"Symptomatic", tapped twice, finds no symptom that nobody saw', async ({ page }) => {
+  await openAs(page, 'poe_primary', '/PrimaryScreening')
+  const symptomatic = page.getByRole('radio', { name: 'Symptoms present' })
+  for (const pauseMs of [40, 80, 150, 250, 400]) {
+    await page.getByRole('radio', { name: 'No symptoms' }).click()
+    await doubleTap(page, symptomatic, pauseMs)
+    await expect(symptomatic).toBeChecked()
+    await page.waitForTimeout(500)
+    await expect(page.getByRole('checkbox', { checked: true })).toHaveCount(0)
+  }
+  // What stays where it is takes every tap.
+  const cough = page.getByRole('checkbox', { name: 'Cough' })
+  await tapAll(page, cough, [80, 80])
+  await expect(cough).toBeChecked()
+})
+
+test('a case ends as its officer meant, and impatient taps do nothing to those who wait', async ({
+  page,
+}) => {
+  test.slow()
+  const name = `Petra Holm ${Date.now()}`
+  const waiting = `Waiting ${Date.now()}`
+  await openAs(page, 'screener', '/PrimaryScreening')
+  // As many as fill the screen that follows.
+  for (let each = 0; each < 5; each += 1) await screenedElsewhere(page, { traveler_full_name: waiting })
+  await refer(page, name)
+  await openCase(page, name)
+  await fillProfile(page)
+  await doubleTap(page, button(page, 'Next'))
+  await button(page, 'Cough').click()
+  await doubleTap(page, button(page, 'Next'))
+  await page
+    .getByRole('group', { name: /dead body/ })
+    .getByRole('button', { name: 'Yes' })
+    .click()
+  await button(page, 'Analyse →').click()
+  await button(page, 'Review complete — Disposition →').click()
+  await button(page, 'Isolation / infection prevention precautions applied').click()
+  await page.getByLabel('Officer notes').fill('Held at the gate.')
+  const disposition = button(page, 'Refer to DRRT')
+  await disposition.click()
+
+  await page.getByRole('button', { name: 'Step 2: Symptoms' }).click()
+  await button(page, 'Bleeding').click()
+  await button(page, 'Next').click()
+  await button(page, 'Analyse →').click()
+  await button(page, 'Review complete — Disposition →').click()
+  // Goes with the first tap, and what stands below it moves up.
+  const notice = page.getByText('The analysis has changed since you chose.')
+  await expect(notice).toBeVisible()
+  await doubleTap(page, disposition)
+  await expect(notice).toBeHidden()
+  await expect(disposition).toHaveAttribute('aria-pressed', 'true')
+
+  await tapAll(page, button(page, 'Save & Disposition'), Array(7).fill(120))
+  await expect(page).toHaveURL(/NotificationsCenter/)
+  await expect(page.locator('ion-modal.show-modal')).toHaveCount(0)
+  await page.getByLabel('Search referrals').fill(waiting)
+  await expect(
+    page.getByRole('article').filter({ hasText: waiting }).filter({ hasText: 'OPEN' }),
+  ).toHaveCount(5)
+})
+
+test('"Delete" does not answer its own question', async ({ page }) => {
+  await openAs(page, 'poe_admin')
+  const contact = `Ilse Varn ${Date.now()}`
+  const { id, poe_code, country_code } = await signedIn(page)
+  const data = {
+    user_id: id,
+    poe_code,
+    country_code,
+    level: 'POE',
+    full_name: contact,
+    phone: '+990991000000',
+  }
+  expect((await page.request.post('/api/poe-contacts', { data })).ok()).toBe(true)
+  await page.goto('/admin/poe-contacts')
+  const card = page.getByRole('article').filter({ hasText: contact })
+  const remove = card.getByRole('button', { name: 'Delete' })
+  const question = page.getByRole('alertdialog')
+
+  // The question stands in the middle of the screen: its height decides what comes to lie over what.
+  const asked = (await remove.boundingBox())!
+  await remove.click()
+  const answer = (await question.getByRole('button', { name: 'Delete' }).boundingBox())!
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await expect(question).toBeHidden()
+  const { width, height } = page.viewportSize()!
+  await page.setViewportSize({ width, height: Math.round(height + 2 * (asked.y - answer.y)) })
+
+  await doubleTap(page, remove, 150)
+  await page.waitForTimeout(500)
+  await expect(question).toBeVisible()
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await expect(card).toBeVisible()
+})
