@@ -452,7 +452,7 @@ it.each([
 
 it('puts back into the queue what other uploaders gave up on', async () => {
   const { screening } = await capture(false)
-  await dbPut('primary_screenings', { ...screening, sync_status: 'FAILED', sync_attempt_count: 7 })
+  await dbPut('primary_screenings', { ...screening, sync_status: 'FAILED', sync_attempt_count: 3 })
   const edited = await openCase(await capture(), {
     id: 5,
     case_status: 'CLOSED',
@@ -465,6 +465,17 @@ it('puts back into the queue what other uploaders gave up on', async () => {
   const queued = { sync_status: 'UNSYNCED', sync_attempt_count: 0 }
   expect(await dbGet('primary_screenings', screening.client_uuid)).toMatchObject(queued)
   expect(await caseNow(edited.client_uuid)).toMatchObject(queued)
+})
+
+it('leaves damaged records alone until their officer has decided', async () => {
+  const captured = await capture()
+  const damaged = { sync_status: 'FAILED', sync_attempt_count: 4 } as const
+  await dbPut('primary_screenings', { ...captured.screening, ...damaged })
+  const record = await openCase(await capture(), { id: 1, ...damaged } as Partial<SecondaryCase>)
+  await rearmAll()
+  await flushAll()
+  expect(await dbGet('primary_screenings', captured.screening.client_uuid)).toMatchObject(damaged)
+  expect(await caseNow(record.client_uuid)).toMatchObject(damaged)
 })
 
 it('reads no synchronised record to know what waits', async () => {

@@ -1,6 +1,7 @@
 import { messageOf } from '@/core/errors'
 import { dbKeysByIndex } from '@/db/operations'
 import { STORES, type StoreRecord } from '@/db/schema'
+import { isDamaged } from './damaged'
 import { emitSyncEvent, syncLog } from './events'
 import { patchRecord, startedAfresh, type SyncedStore } from './recordState'
 import { COUNTED_STORES, unsettledRecords } from './unsettled'
@@ -18,13 +19,18 @@ export async function patchEach<S extends SyncedStore>(
     )
 }
 
+/** Their registers ask the officer about damaged records: those stay as they are until he has decided. */
+const ASKED_ABOUT: readonly SyncedStore[] = [STORES.PRIMARY_SCREENINGS, STORES.SECONDARY_SCREENINGS]
+
 /** What another uploader gave up on goes back into the queue. */
 export async function rearmFailedRecords(store: SyncedStore): Promise<void> {
   const what = `rearm failed→unsynced for ${store}`
   try {
     const failed = await dbKeysByIndex(store, 'sync_status', 'FAILED')
     await patchEach(what, store, failed, (stored) =>
-      stored.sync_status === 'FAILED' ? { ...startedAfresh(stored), sync_status: 'UNSYNCED' } : stored,
+      stored.sync_status === 'FAILED' && !(ASKED_ABOUT.includes(store) && isDamaged(stored))
+        ? { ...startedAfresh(stored), sync_status: 'UNSYNCED' }
+        : stored,
     )
   } catch (error) {
     syncLog('warn', what, messageOf(error))

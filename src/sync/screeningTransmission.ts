@@ -67,7 +67,8 @@ export async function screeningArrived(
   const stored = clientUuid ? await dbGet(STORE, clientUuid).catch(() => null) : null
   if (!stored || isCopy(stored) || serverIdOf(stored)) return null
   const isRefused = (stored._4xx_streak ?? 0) >= 1 && inBackoff(stored)
-  const outcome = isRefused ? null : await transmitScreening(stored.client_uuid)
+  const refusedAs = stored.sync_status === 'FAILED' ? 'FAILED' : undefined
+  const outcome = isRefused ? null : await transmitScreening(stored.client_uuid, { refusedAs })
   if (outcome?.kind === 'stored') return null
   return { kind: 'unheard', why: outcome?.why ?? 'The screening waits', failure: null }
 }

@@ -4,6 +4,7 @@ import { dbGetMany, dbKeysByIndex } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES, type StoreRecord } from '@/db/schema'
 import { hasUnsentWork } from '@/db/serverCopy'
+import { isDamaged } from './damaged'
 import { syncLog } from './events'
 import { inBackoff, markFailed, type SyncedStore } from './recordState'
 import type { PushOutcome } from './stores/outcome'
@@ -52,7 +53,7 @@ export async function* waitingRecords<S extends SyncedStore>(
     if (record.sync_status === 'UNSYNCED') yield record
 }
 
-/** Whatever their status says, cases that the server has an older state of. */
+/** Whatever their status says, cases that the server has an older state of, but for those that wait for an officer. */
 export async function* unfinishedCases(): AsyncIterable<SecondaryCase> {
   const store = STORES.SECONDARY_SCREENINGS
   const known = await unsettledRecords(store)
@@ -61,7 +62,8 @@ export async function* unfinishedCases(): AsyncIterable<SecondaryCase> {
   if (unheardOf.length) noteStoreWrites(new Map([[store, unheardOf]]))
   const { found } = unheardOf.length ? await unsettledRecords(store) : known
   const keys = [...found].filter(([, { isKnownThere }]) => isKnownThere).map(([key]) => key)
-  for await (const record of readInTurn(store, keys.sort())) if (hasUnsentWork(record)) yield record
+  for await (const record of readInTurn(store, keys.sort()))
+    if (hasUnsentWork(record) && !isDamaged(record)) yield record
 }
 
 const inFlight = new Set<string>()

@@ -10,7 +10,8 @@ import { dbGet, dbGetByIndex, dbGetMany } from '@/db/operations'
 import type { ScopeCodes, SyncFields, SyncStatus } from '@/db/recordTypes'
 import type { StoreRecord } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
-import { isDamaged, type UploadState } from './uploadState'
+import { isDamaged } from '@/sync/damaged'
+import type { UploadState } from './uploadState'
 
 export interface RegisterRow extends UploadState {
   client_uuid: string

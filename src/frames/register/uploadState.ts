@@ -1,12 +1,6 @@
 import type { SyncFields, SyncStatus } from '@/db/recordTypes'
 import { serverIdOf } from '@/db/serverCopy'
 
-export const DAMAGED_ATTEMPT_THRESHOLD = 4
-
-/** A record that keeps failing to upload: it leaves the list until the officer deals with it. */
-export const isDamaged = (record: Pick<SyncFields, 'sync_status' | 'sync_attempt_count'>): boolean =>
-  record.sync_status === 'FAILED' && (record.sync_attempt_count ?? 0) >= DAMAGED_ATTEMPT_THRESHOLD
-
 /** What uploads change in a row. */
 export interface UploadState {
   id: number | string | null

@@ -27,6 +27,7 @@ it('deletes the damaged records alone, and says which of them stayed', async () 
     async remove(clientUuid) {
       if (clientUuid === 'held') throw new Error('The storage is busy')
       await dbDelete(STORE, clientUuid)
+      return null
     },
     words: { missing: 'Gone', deleted: 'Deleted' },
   })
@@ -34,7 +35,7 @@ it('deletes the damaged records alone, and says which of them stayed', async () 
   await purge()
   expect(await left()).toEqual(['held', 'waiting'])
   expect(toast).toHaveBeenLastCalledWith(
-    '1 damaged record purged. 1 not deleted: The storage is busy',
+    '1 damaged record purged. 1 not deleted. Delete error: The storage is busy',
     'warning',
   )
   expect(isDamagedShown.value).toBe(true)

@@ -14,8 +14,8 @@ interface DamagedOptions {
     refresh: () => Promise<void>
   }
   toast: (message: string, colour: 'success' | 'warning' | 'danger') => unknown
-  /** Deletes a record with all that belongs to it. */
-  remove: (clientUuid: string) => Promise<unknown>
+  /** Deletes a record with all that belongs to it; gives the reason where it has to stay. */
+  remove: (clientUuid: string) => Promise<string | null>
   words: { missing: string; deleted: string }
 }
 
@@ -40,20 +40,14 @@ export function useDamagedRecords({ register, toast, remove, words }: DamagedOpt
     }
   }
 
-  /** Why the record could not be deleted, or null. */
-  async function failureToDelete(clientUuid: string): Promise<string | null> {
-    try {
-      await remove(clientUuid)
-      return null
-    } catch (error) {
-      return messageOf(error) || 'Unknown'
-    }
-  }
+  /** Why the record was not deleted, or null. */
+  const failureToDelete = (clientUuid: string): Promise<string | null> =>
+    remove(clientUuid).catch((error: unknown) => `Delete error: ${messageOf(error) || 'Unknown'}`)
 
   async function deleteOne({ client_uuid }: { client_uuid: string }): Promise<void> {
     const failure = await failureToDelete(client_uuid)
     await register.refresh()
-    if (failure) void toast(`Delete error: ${failure}`, 'danger')
+    if (failure) void toast(failure, 'danger')
     else void toast(words.deleted, 'success')
   }
 
@@ -67,7 +61,7 @@ export function useDamagedRecords({ register, toast, remove, words }: DamagedOpt
     await register.refresh()
     const purged = `${plural(damaged.length - failures.length, 'damaged record')} purged.`
     if (failures.length)
-      return void toast(`${purged} ${failures.length} not deleted: ${failures[0]}`, 'warning')
+      return void toast(`${purged} ${failures.length} not deleted. ${failures[0]}`, 'warning')
     void toast(purged, 'success')
     register.isDamagedShown.value = false
   }

@@ -3,6 +3,7 @@ import type { PrimaryScreening, ReferralNotification } from '@/db/recordTypes'
 import { nextVersion } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
+import { isDamaged } from '../damaged'
 import { patchRecord } from '../recordState'
 import { serverNow } from '../serverTime'
 import { notSendable, nothingToDo, type PushOutcome } from './outcome'
@@ -46,8 +47,9 @@ const bringToRest = (clientUuid: string) =>
     last_synced_record_version: stored.record_version,
   }))
 
-async function queueScreening({ client_uuid, sync_status }: PrimaryScreening) {
-  if (sync_status === 'UNSYNCED') return
+async function queueScreening(screening: PrimaryScreening) {
+  const { client_uuid, sync_status } = screening
+  if (sync_status === 'UNSYNCED' || isDamaged(screening)) return
   await patchRecord(STORES.PRIMARY_SCREENINGS, client_uuid, null, (stored) => ({
     ...stored,
     sync_status: 'UNSYNCED',

@@ -1,12 +1,14 @@
 import { ref } from 'vue'
-import { dbDelete } from '@/db/operations'
-import { STORES } from '@/db/schema'
 import { useDamagedRecords } from '@/frames/register/useDamagedRecords'
 import { useRecordUploads } from '@/frames/register/useRecordUploads'
+import { t } from '@/i18n/displayLanguage'
 import { VOID_REASON_MIN_LENGTH } from '@/records/primaryScreening'
+import { removeScreening } from '@/records/screeningRemoval'
 import { useScreenToast } from '@/ui/toast'
 import { uploadScreening, voidOnServer } from './recordUploads'
 import type { PrimaryRegister } from './usePrimaryRegister'
+
+const EXAMINED = 'This traveller has a case. The record stays and is sent again with it.'
 
 /** What the officer can do with records of the register, and what is said about it. */
 export function useRecordActions({ register, sheet }: PrimaryRegister) {
@@ -23,7 +25,7 @@ export function useRecordActions({ register, sheet }: PrimaryRegister) {
   const damaged = useDamagedRecords({
     register,
     toast,
-    remove: (clientUuid) => dbDelete(STORES.PRIMARY_SCREENINGS, clientUuid),
+    remove: async (clientUuid) => ((await removeScreening(clientUuid)) ? null : t(EXAMINED)),
     words: { missing: 'Record not found.', deleted: 'Damaged record deleted.' },
   })
 

@@ -4,6 +4,7 @@ import { isFlagSet } from '@/core/text'
 import { dbGet, dbGetByIndex, inTransaction } from '@/db/operations'
 import type { CaseSample, SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
+import { serverIdOf } from '@/db/serverCopy'
 import type { RecordUpload } from '@/frames/register/useRecordUploads'
 import { CASE_LISTS, CASE_ROW_STORES } from '@/records/caseFields'
 import { transmitCase, type CaseTransmission } from '@/sync/caseTransmission'
@@ -95,13 +96,15 @@ export async function uploadCase(caseUuid: string): Promise<RecordUpload> {
   }
 }
 
-/** Deletes a case with its lists. */
-export async function deleteCase(caseUuid: string): Promise<void> {
-  const lists = CASE_ROW_STORES
-  await inTransaction([STORE, ...lists], 'The case was not deleted', async (transaction) => {
+/** Deletes a case with its lists, and with an alert that the server would take on the case alone. */
+export async function deleteCase(caseUuid: string): Promise<null> {
+  const hanging = [...CASE_ROW_STORES, STORES.ALERTS]
+  await inTransaction([STORE, ...hanging], 'The case was not deleted', async (transaction) => {
     transaction.delete(STORE, caseUuid)
-    for (const list of lists)
-      for (const key of await transaction.keysByIndex(list, 'secondary_screening_id', caseUuid))
-        transaction.delete(list, key)
+    for (const store of hanging)
+      for (const key of await transaction.keysByIndex(store, 'secondary_screening_id', caseUuid))
+        if (store !== STORES.ALERTS || !serverIdOf(await transaction.get(STORES.ALERTS, key)))
+          transaction.delete(store, key)
   })
+  return null
 }

@@ -3,7 +3,7 @@ import { codeText, plural } from '@/core/text'
 import type { SyncStatus } from '@/db/recordTypes'
 import { genderWord } from '@/frames/register/recordWords'
 import type { RegisterWords } from '@/frames/register/registerWords'
-import { DAMAGED_ATTEMPT_THRESHOLD } from '@/frames/register/uploadState'
+import { DAMAGED_ATTEMPT_THRESHOLD } from '@/sync/damaged'
 import { t, tCount } from '@/i18n/displayLanguage'
 import type { CaseRegisterRow } from './caseRow'
 
