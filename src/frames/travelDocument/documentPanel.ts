@@ -1,6 +1,7 @@
 import { reactive } from 'vue'
 import { messageOf } from '@/core/errors'
 import { readText, writeText } from '@/core/storage'
+import { t, tWith } from '@/i18n/displayLanguage'
 import { hapticSuccess } from '@/plugins/haptics'
 import type { ProgressDetails, ProgressEvent } from '@/services/passportScan/progress'
 import { isScanMocked } from '@/services/scanMock'
@@ -19,20 +20,20 @@ function progressText(
 ): string | undefined {
   switch (event) {
     case 'permission-check':
-      return phase === 'requesting' ? 'Requesting camera permission…' : undefined
+      return phase === 'requesting' ? t('Requesting camera permission…') : undefined
     case 'photo-start':
-      if (attempt > 1) return `Attempt ${attempt} — reposition and shoot again`
+      if (attempt > 1) return tWith('Attempt {attempt} — reposition and shoot again', { attempt })
       return source === 'gallery'
-        ? 'Pick the passport photo…'
-        : 'Photograph the data page — keep the MRZ in frame'
+        ? t('Pick the passport photo…')
+        : t('Photograph the data page — keep the MRZ in frame')
     case 'ocr-start':
-      return 'Reading the document…'
+      return t('Reading the document…')
     case 'ocr-pass':
-      return `Pass ${passNum}/${totalPasses} — ${label || 'analysing'}…`
+      return `${tWith('Pass {pass}/{all}', { pass: passNum ?? 1, all: totalPasses ?? 1 })} — ${label || t('analysing')}…`
     case 'retry-guidance':
-      return guidance || 'Adjust and try again.'
+      return t(guidance || 'Adjust and try again.')
     case 'photo-done':
-      return 'Analysing image…'
+      return t('Analysing image…')
     default:
       return undefined
   }

@@ -17,7 +17,8 @@ export interface PanelWords {
   unavailable?: { title: string; lines: readonly string[]; paste: string }
   /** In `about` here and below, what stands between backticks is emphasised. */
   paste: { title: string; about: string; empty: string; nameless: string; unreadable: string }
-  result: { title: (format: string) => string; about: string; apply: string; back: string }
+  /** `title` has a place for the kind of document: "Parsed from {format}". */
+  result: { title: string; about: string; apply: string; back: string }
   facts: readonly {
     label: string
     field: 'name' | 'sex' | 'dob_iso' | 'nationality_iso3' | 'passport_no' | 'expiry_iso'
@@ -78,7 +79,7 @@ export const CAPTURE_WORDS: PanelWords = {
     unreadable: 'Could not read that text. Try pasting just the name.',
   },
   result: {
-    title: (format) => `Parsed from ${format}`,
+    title: 'Parsed from {format}',
     about: 'Review before applying. Only fields with values will be filled; manual edits still win.',
     apply: 'Apply to form',
     back: '← Back',

@@ -54,7 +54,7 @@ export const DOCUMENT_WORDS: PanelWords = {
     unreadable: 'Could not read that text. Try pasting just the name.',
   },
   result: {
-    title: () => 'Scan complete — review and apply',
+    title: 'Scan complete — review and apply',
     about: 'Check the values below; tap `Apply` to fill the form, or scan again.',
     apply: 'Apply',
     back: '← Scan again',
