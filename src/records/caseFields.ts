@@ -1,10 +1,25 @@
-import type { SecondaryCase } from '@/db/recordTypes'
+import type { RecordEnvelope, SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 
 /**
  * What a case consists of, told once for its storage, its upload and the copies that the server sends.
- * A field that is missing here is lost for good.
+ * A field that is forgotten here doesn't compile.
  */
+
+/** What officers enter; the rest says where a case comes from and how it stands on this device. */
+type Entered = Exclude<
+  keyof SecondaryCase,
+  | keyof RecordEnvelope
+  | 'primary_screening_id'
+  | 'notification_id'
+  | 'opened_by_user_id'
+  | 'opened_at'
+  | 'opened_timezone'
+  | 'symptoms_summary'
+  | 'is_partial'
+  | 'saved_by_user_id'
+  | 'form_draft'
+>
 
 type Kind = 'text' | 'number' | 'id' | 'flag' | 'vaccination'
 
@@ -63,7 +78,7 @@ export const CASE_FIELDS = {
   followup_assigned_level: 'text',
   dispositioned_at: 'text',
   closed_at: 'text',
-} as const satisfies Partial<Record<keyof SecondaryCase, Kind>>
+} as const satisfies Record<Entered, Kind>
 
 export type CaseField = keyof typeof CASE_FIELDS
 export const CASE_FIELD_NAMES = Object.keys(CASE_FIELDS) as CaseField[]

@@ -45,23 +45,24 @@ export const subscriptionsOf = (contact: Partial<PoeContact>) =>
   >
 
 /** The wire form of a contact, sent in the name of whoever is signed in. */
-export const buildPoeContactBody = (contact: PoeContact, userId: number | null | undefined) => ({
-  user_id: userId,
-  country_code: contact.country_code,
-  district_code: contact.district_code,
-  poe_code: contact.poe_code,
-  level: contact.level,
-  priority_order: contact.priority_order || 1,
-  full_name: contact.full_name,
-  position: contact.position || null,
-  organisation: contact.organisation || null,
-  phone: contact.phone || null,
-  alternate_phone: contact.alternate_phone || null,
-  email: contact.email || null,
-  alternate_email: contact.alternate_email || null,
-  preferred_channel: contact.preferred_channel || 'EMAIL',
-  escalates_to_contact_id: contact.escalates_to_contact_id || null,
-  ...subscriptionsOf(contact),
-  notes: contact.notes || null,
-  is_active: contact.is_active !== false,
-})
+export const buildPoeContactBody = (contact: PoeContact, userId: number | null | undefined) =>
+  ({
+    user_id: userId,
+    country_code: contact.country_code,
+    district_code: contact.district_code,
+    poe_code: contact.poe_code,
+    level: contact.level,
+    priority_order: contact.priority_order || 1,
+    full_name: contact.full_name,
+    position: contact.position || null,
+    organisation: contact.organisation || null,
+    phone: contact.phone || null,
+    alternate_phone: contact.alternate_phone || null,
+    email: contact.email || null,
+    alternate_email: contact.alternate_email || null,
+    preferred_channel: contact.preferred_channel || 'EMAIL',
+    escalates_to_contact_id: contact.escalates_to_contact_id || null,
+    ...subscriptionsOf(contact),
+    notes: contact.notes || null,
+    is_active: contact.is_active !== false,
+  }) satisfies Record<Exclude<keyof PoeContact, 'id'>, unknown> & Record<string, unknown>

@@ -1,5 +1,11 @@
 import { APP_CONFIG } from '@/core/appConfig'
-import type { PrimaryScreening } from '@/db/recordTypes'
+import type { PrimaryScreening, RecordEnvelope } from '@/db/recordTypes'
+
+/** What an officer captures. A new field that is forgotten below doesn't compile. */
+type Captured = Exclude<
+  keyof PrimaryScreening,
+  keyof RecordEnvelope | 'referral_created' | 'record_status' | 'void_reason' | 'voided_by_user_id'
+>
 
 /** The one wire form of a primary screening. What an uploader leaves out is lost for good. */
 export function buildPrimaryScreeningPayload(
@@ -32,5 +38,5 @@ export function buildPrimaryScreeningPayload(
     pheoc_code: record.pheoc_code,
     district_code: record.district_code,
     poe_code: record.poe_code,
-  }
+  } satisfies Record<Captured, unknown> & Record<string, unknown>
 }

@@ -1,19 +1,15 @@
-import { messageOf } from '@/core/errors'
-import { dbGet, dbGetByIndex } from '@/db/operations'
+import { dbGetByIndex } from '@/db/operations'
+import type { CaseAlert } from '@/db/recordTypes'
 import { nextVersion } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
-import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
 import { buildAlertBody } from '@/records/alertBody'
 import { emitSyncEvent } from './events'
-import { markAttempting, markFailed, patchRecord } from './recordState'
+import { patchRecord } from './recordState'
+import { transmitRecord, type TransmissionOutcome } from './recordTransmission'
 import { postSyncJson } from './reportedRequest'
 import { serverIdOfCase, type ServerNumber } from './serverNumber'
 import { serverNow } from './serverTime'
-import { settle } from './stores/outcome'
-import { inTurn } from './turns'
-import { uploadOutcome, type StoredAnswer, type UploadOutcome } from './uploadOutcome'
-
-const STORE = STORES.ALERTS
+import { uploadOutcome, type StoredAnswer } from './uploadOutcome'
 
 export interface AlertSender {
   /** Who stands in where the alert does not say who raised it. */
@@ -22,55 +18,30 @@ export interface AlertSender {
   waitsAs?: string
 }
 
-export type AlertOutcome =
-  | UploadOutcome
-  /** It can't be sent as it is, or somebody was writing to it. */
-  | { kind: 'unsent'; why: string }
-  /** The server takes an alert only on a case that it knows. */
-  | { kind: 'awaits-case'; why: string }
-
-/**
- * Carries an alert to the server and marks on it what became of that, for the case form, the sync centre and the
- * sync engine alike. It never rejects.
- */
-export const transmitAlert = (clientUuid: string, sender: AlertSender = {}): Promise<AlertOutcome> =>
-  inTurn(clientUuid, () => transmit(clientUuid, sender)).catch(async (error: unknown) => {
-    const why = messageOf(error) || 'push exception'
-    const stored = await dbGet(STORE, clientUuid).catch(() => null)
-    if (stored) await markFailed(STORE, stored, why).catch(() => {})
-    return { kind: 'unheard', why, failure: null }
-  })
-
-async function transmit(
+/** An alert on its way to the server, for the case form, the sync centre and the sync engine alike. */
+export async function transmitAlert(
   clientUuid: string,
-  { userId, waitsAs = 'alert deferred — secondary phase 1 not done' }: AlertSender,
-): Promise<AlertOutcome> {
-  const stored = await dbGet(STORE, clientUuid)
-  // An alert goes with the ending that raised it, when another one stands.
-  if (!stored || stored.deleted_at) return { kind: 'unsent', why: 'The record is no longer on this device' }
-  const known = serverIdOf(stored)
-  if (known && !hasUnsentWork(stored)) return { kind: 'stored', id: known }
-  const unsent = async (why: string): Promise<AlertOutcome> => {
-    await markFailed(STORE, stored, why)
-    return { kind: 'unsent', why }
+  { userId, waitsAs = 'alert deferred — secondary phase 1 not done' }: AlertSender = {},
+): Promise<TransmissionOutcome> {
+  const creatorOf = (alert: CaseAlert) => Number(alert.created_by_user_id || userId)
+  const outcome = await transmitRecord(STORES.ALERTS, clientUuid, {
+    async objection(alert) {
+      if (!alert.alert_code) return { noted: 'alert missing client_uuid/alert_code' }
+      if (!creatorOf(alert)) return { noted: 'alert missing created_by_user_id' }
+      // The server takes an alert only on a case that it knows.
+      const isCaseThere = await serverIdOfCase(alert.secondary_screening_id)
+      return isCaseThere ? null : { noted: waitsAs, why: 'Awaiting secondary case', isWaiting: true }
+    },
+    async send(alert) {
+      const caseId = (await serverIdOfCase(alert.secondary_screening_id))!
+      const body = buildAlertBody(alert, { createdBy: creatorOf(alert), caseId })
+      return uploadOutcome(await postSyncJson<StoredAnswer>('/alerts', body), alert, { step: 'alert ' })
+    },
+  })
+  if (outcome.kind === 'stored') {
+    emitSyncEvent('alert-synced', { client_uuid: clientUuid, server_id: outcome.id })
+    await releaseFollowups(clientUuid, outcome.id).catch(() => {})
   }
-  if (!stored.alert_code) return unsent('alert missing client_uuid/alert_code')
-  const createdBy = Number(stored.created_by_user_id || userId)
-  if (!createdBy) return unsent('alert missing created_by_user_id')
-  const caseId = await serverIdOfCase(stored.secondary_screening_id)
-  if (!caseId) {
-    await markFailed(STORE, stored, waitsAs)
-    return { kind: 'awaits-case', why: 'Awaiting secondary case' }
-  }
-  const sent = await markAttempting(STORE, stored)
-  if (!sent) return { kind: 'unsent', why: 'The record was edited meanwhile' }
-
-  const result = await postSyncJson<StoredAnswer>('/alerts', buildAlertBody(sent, { createdBy, caseId }))
-  const outcome = uploadOutcome(result, sent, { step: 'alert ' })
-  const server_id = await settle(STORE, sent, outcome)
-  if (!server_id) return outcome
-  emitSyncEvent('alert-synced', { client_uuid: clientUuid, server_id })
-  await releaseFollowups(clientUuid, server_id).catch(() => {})
   return outcome
 }
 

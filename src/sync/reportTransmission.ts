@@ -1,60 +1,33 @@
 import { readSignedInUser } from '@/access/session'
-import { APP_CONFIG } from '@/core/appConfig'
-import { messageOf } from '@/core/errors'
-import { requestJson } from '@/core/http'
 import { isOnline } from '@/core/online'
 import type { AggregatedSubmission } from '@/db/aggregatedRecords'
-import { dbGet } from '@/db/operations'
 import { STORES } from '@/db/schema'
-import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
 import { buildAggregatedBody } from '@/records/aggregatedBody'
-import { inBackoff, inTenantScope, markAttempting, markFailed, markSynced } from './recordState'
+import { inBackoff, inTenantScope } from './recordState'
+import { FIELDS_MISSING, transmitRecord, type TransmissionOutcome } from './recordTransmission'
+import { postSyncJson } from './reportedRequest'
 import { waitingRecords } from './storePass'
-import { inTurn, isUnderWay } from './turns'
-import { isLasting, uploadOutcome, type StoredAnswer, type UploadOutcome } from './uploadOutcome'
+import { isUnderWay } from './turns'
+import { uploadOutcome, type StoredAnswer } from './uploadOutcome'
 
 const STORE = STORES.AGGREGATED_SUBMISSIONS
-
-export type ReportOutcome =
-  | UploadOutcome
-  /** It can't be sent as it is. */
-  | { kind: 'unsent'; why: string }
 
 /** The server files a report under its post and its period. */
 const isComplete = ({ poe_code, period_start, period_end }: AggregatedSubmission) =>
   Boolean(poe_code && period_start && period_end)
 
-async function transmit(clientUuid: string, userId: number | null | undefined): Promise<ReportOutcome> {
-  const stored = await dbGet(STORE, clientUuid)
-  if (!stored) return { kind: 'unsent', why: 'The record is no longer on this device' }
-  const known = serverIdOf(stored)
-  if (known && !hasUnsentWork(stored)) return { kind: 'stored', id: known }
-  if (!isComplete(stored)) {
-    await markFailed(STORE, stored, 'Pre-flight: required fields missing')
-    return { kind: 'unsent', why: 'Pre-flight validation failed' }
-  }
-  const sent = await markAttempting(STORE, stored)
-  if (!sent) return { kind: 'unsent', why: 'The record was edited meanwhile' }
-  const body = buildAggregatedBody(sent, userId)
-  const result = await requestJson<StoredAnswer>('/aggregated', {
-    body,
-    timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
+/** A report on its way to the server, for its form, the sync centre and the sync engine alike. */
+export const transmitReport = (
+  clientUuid: string,
+  userId = readSignedInUser().id,
+): Promise<TransmissionOutcome> =>
+  transmitRecord(STORE, clientUuid, {
+    objection: (report) => (isComplete(report) ? null : FIELDS_MISSING),
+    async send(report) {
+      const body = buildAggregatedBody(report, userId)
+      return uploadOutcome(await postSyncJson<StoredAnswer>('/aggregated', body), report)
+    },
   })
-  const outcome = uploadOutcome(result, sent)
-  if (outcome.kind === 'stored') await markSynced(STORE, sent, { id: outcome.id, server_id: outcome.id })
-  else await markFailed(STORE, sent, outcome.why, { is4xx: isLasting(outcome) })
-  return outcome
-}
-
-/**
- * Carries a report to the server and marks on it what became of that, for its form, the sync centre and the sync
- * engine alike. It never rejects.
- */
-export const transmitReport = (clientUuid: string, userId = readSignedInUser().id): Promise<ReportOutcome> =>
-  inTurn(clientUuid, () => transmit(clientUuid, userId)).catch((error: unknown) => ({
-    kind: 'unsent',
-    why: messageOf(error),
-  }))
 
 let sending: Promise<void> | null = null
 /** Reports whose upload failed a moment ago go too. */

@@ -10,20 +10,12 @@ import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { closeReferrals } from '@/records/primaryScreening'
 import { emitSyncEvent, syncLog } from './events'
-import {
-  answered,
-  inBackoff,
-  isUpToDate,
-  markAttempting,
-  markFailed,
-  markSynced,
-  patchRecord,
-  startedAfresh,
-} from './recordState'
+import { answered, inBackoff, isUpToDate, patchRecord, startedAfresh } from './recordState'
+import { FIELDS_MISSING, transmitRecord, type TransmissionOutcome } from './recordTransmission'
 import { reportedRequest } from './reportedRequest'
 import { confirmNumber, type ServerNumber } from './serverNumber'
 import { inTurn } from './turns'
-import { isLasting, uploadOutcome, type StoredAnswer, type UploadOutcome } from './uploadOutcome'
+import { uploadOutcome, type StoredAnswer, type UploadOutcome } from './uploadOutcome'
 
 const STORE = STORES.PRIMARY_SCREENINGS
 
@@ -34,28 +26,38 @@ export interface ScreeningSender {
   refusedAs?: SyncStatus
 }
 
-export type ScreeningOutcome =
-  | UploadOutcome
-  /** It can't be sent as it is, or somebody was writing to it. */
-  | { kind: 'unsent'; why: string }
-
 interface ScreeningAnswer extends StoredAnswer {
   notification?: { id?: number | null } | null
 }
 
+const isComplete = ({ gender, captured_at, poe_code }: PrimaryScreening) =>
+  Boolean(gender && captured_at && poe_code)
+
 /**
- * Carries a screening to the server, and its void when it is void, and marks on it and on its referral what
- * became of that: for the capture screen, the register, the sync centre and the sync engine alike. It never
- * rejects.
+ * A screening on its way to the server, and its void when it is void, with what becomes of its referral: for the
+ * capture screen, the register, the sync centre and the sync engine alike.
  */
-export const transmitScreening = (
+export async function transmitScreening(
   clientUuid: string,
   sender: ScreeningSender = {},
-): Promise<ScreeningOutcome> =>
-  inTurn(clientUuid, () => transmit(clientUuid, sender)).catch((error: unknown) => {
-    syncLog('error', 'a screening could not be sent', messageOf(error))
-    return { kind: 'unsent', why: messageOf(error) || 'Unknown' }
+): Promise<TransmissionOutcome> {
+  let sentStatus: PrimaryScreening['record_status'] | null = null
+  const outcome = await transmitRecord(STORE, clientUuid, {
+    objection: (screening) => (isComplete(screening) ? null : FIELDS_MISSING),
+    send(screening) {
+      sentStatus = screening.record_status
+      return sentStatus === 'VOIDED'
+        ? requestVoid(screening, screening.void_reason, sender)
+        : upload(screening, sender)
+    },
+    refusedAs: sender.refusedAs,
   })
+  if (outcome.kind !== 'stored' || !sentStatus) return outcome
+  emitSyncEvent('primary-synced', { client_uuid: clientUuid, server_id: outcome.id })
+  // A void made meanwhile goes at once. Where only another tab tried too, that one settles the rest.
+  const now = await dbGet(STORE, clientUuid)
+  return now && now.record_status !== sentStatus ? transmitScreening(clientUuid, sender) : outcome
+}
 
 /**
  * Sees to it that the server has a screening before what hangs on it goes out; gives the reason where it hasn't yet.
@@ -77,7 +79,7 @@ export async function screeningArrived(
  * Sends a screening that the server does not know, though it may have had it before. Null when this device did not
  * make it: only the one that did has all of it.
  */
-export async function sendScreeningAgain(clientUuid: string | null): Promise<ScreeningOutcome | null> {
+export async function sendScreeningAgain(clientUuid: string | null): Promise<TransmissionOutcome | null> {
   const stored = clientUuid ? await dbGet(STORE, clientUuid).catch(() => null) : null
   if (!stored || isCopy(stored)) return null
   if (!hasUnsentWork(stored))
@@ -86,37 +88,6 @@ export async function sendScreeningAgain(clientUuid: string | null): Promise<Scr
       sync_status: 'UNSYNCED',
     }))
   return transmitScreening(stored.client_uuid)
-}
-
-const isComplete = ({ gender, captured_at, poe_code }: PrimaryScreening) =>
-  Boolean(gender && captured_at && poe_code)
-
-async function transmit(clientUuid: string, sender: ScreeningSender): Promise<ScreeningOutcome> {
-  const stored = await dbGet(STORE, clientUuid)
-  if (!stored) return { kind: 'unsent', why: 'The record is no longer on this device' }
-  const known = serverIdOf(stored)
-  if (known && !hasUnsentWork(stored)) return { kind: 'stored', id: known }
-  if (!isComplete(stored)) {
-    await markFailed(STORE, stored, 'Pre-flight: required fields missing')
-    return { kind: 'unsent', why: 'Pre-flight validation failed' }
-  }
-  const sent = await markAttempting(STORE, stored)
-  if (!sent) return { kind: 'unsent', why: 'The record was edited meanwhile' }
-
-  const isVoid = sent.record_status === 'VOIDED'
-  const outcome = await (isVoid ? requestVoid(sent, sent.void_reason, sender) : upload(sent, sender))
-  if (outcome.kind !== 'stored') {
-    await markFailed(STORE, sent, outcome.why, {
-      is4xx: isLasting(outcome),
-      leftAs: isLasting(outcome) ? sender.refusedAs : undefined,
-    })
-    return outcome
-  }
-  const { id } = outcome
-  const now = await markSynced(STORE, sent, { id, server_id: id })
-  emitSyncEvent('primary-synced', { client_uuid: clientUuid, server_id: id })
-  // A void made meanwhile goes at once. Where only another tab tried too, that one settles the rest.
-  return now && now.record_status !== sent.record_status ? transmit(clientUuid, sender) : outcome
 }
 
 async function upload(screening: PrimaryScreening, { beside }: ScreeningSender): Promise<UploadOutcome> {

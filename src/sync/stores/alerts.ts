@@ -6,6 +6,6 @@ export async function pushAlert(selected: CaseAlert): Promise<PushOutcome> {
   const passedOver = nothingToDo(selected)
   if (passedOver) return passedOver
   const outcome = await transmitAlert(selected.client_uuid)
-  if (outcome.kind === 'awaits-case') return { ok: false, deferred: 'secondary' }
-  return outcome.kind === 'stored' ? { ok: true } : { ok: false }
+  if (outcome.kind === 'unsent' && outcome.isWaiting) return { ok: false, deferred: 'secondary' }
+  return { ok: outcome.kind === 'stored' }
 }

@@ -1,8 +1,7 @@
 import type { RequestResult } from '@/core/http'
 import type { SyncFields } from '@/db/recordTypes'
 import type { StoreRecord } from '@/db/schema'
-import { inTenantScope, isUpToDate, markFailed, markSynced, type SyncedStore } from '../recordState'
-import { isLasting, type UploadOutcome } from '../uploadOutcome'
+import { inTenantScope, isUpToDate, markFailed, type SyncedStore } from '../recordState'
 
 /** What became of a record that a pass handed over. */
 export type PushOutcome =
@@ -28,20 +27,4 @@ export async function notSendable<S extends SyncedStore>(
 ): Promise<PushOutcome> {
   await markFailed(store, record, why)
   return { ok: false, ...(deferred ? { deferred } : {}) }
-}
-
-/** Marks the outcome on the record; gives the server's number where it has the record now. */
-export async function settle<S extends SyncedStore>(
-  store: S,
-  sent: StoreRecord<S>,
-  outcome: UploadOutcome,
-): Promise<number | string | null> {
-  if (outcome.kind === 'stored') {
-    const { id } = outcome
-    await markSynced(store, sent, { id, server_id: id } as Partial<StoreRecord<S>>)
-    return id
-  }
-  const why = (outcome.kind === 'unheard' && outcome.failure) || outcome.why
-  await markFailed(store, sent, why, { is4xx: isLasting(outcome) })
-  return null
 }

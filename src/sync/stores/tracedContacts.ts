@@ -7,10 +7,11 @@ import { buildTracedContactBody } from '@/records/tracedContactBody'
 import { serverIdOfCase } from '../serverNumber'
 import { emitSyncEvent } from '../events'
 import { markAttempting } from '../recordState'
+import { settle } from '../recordTransmission'
 import { postSyncJson } from '../reportedRequest'
 import { inTurn } from '../turns'
 import { uploadOutcome, type StoredAnswer } from '../uploadOutcome'
-import { EDITED_MEANWHILE, notSendable, nothingToDo, settle, type PushOutcome } from './outcome'
+import { EDITED_MEANWHILE, notSendable, nothingToDo, type PushOutcome } from './outcome'
 
 const STORE = STORES.TRACED_CONTACTS
 
@@ -48,8 +49,9 @@ async function push(selected: TracedContact): Promise<PushOutcome> {
   const result = await postSyncJson<StoredAnswer>('/traced-contacts', buildTracedContactBody(sent, caseId))
   // Without its case it stays in the queue, as if it had been edited meanwhile.
   const marked = isComplete ? sent : { ...sent, record_version: versionOf(sent) - 1 }
-  const server_id = await settle(STORE, marked, uploadOutcome(result, sent, { step: 'traced-contact ' }))
-  if (!server_id) return { ok: false }
-  emitSyncEvent('traced-contact-synced', { client_uuid: sent.client_uuid, server_id })
+  const outcome = uploadOutcome(result, sent, { step: 'traced-contact ' })
+  await settle(STORE, marked, outcome)
+  if (outcome.kind !== 'stored') return { ok: false }
+  emitSyncEvent('traced-contact-synced', { client_uuid: sent.client_uuid, server_id: outcome.id })
   return { ok: true }
 }

@@ -1,0 +1,89 @@
+import { messageOf } from '@/core/errors'
+import { dbGet } from '@/db/operations'
+import type { SyncStatus } from '@/db/recordTypes'
+import type { StoreRecord } from '@/db/schema'
+import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
+import { syncLog } from './events'
+import { markAttempting, markFailed, markSynced, type SyncedStore } from './recordState'
+import { inTurn } from './turns'
+import { isLasting, type UploadOutcome } from './uploadOutcome'
+
+/* The road of every record that goes to the server in one request. */
+
+export type TransmissionOutcome =
+  | UploadOutcome
+  /** It can't be sent as it is, or somebody was writing to it. `isWaiting` for another record that goes first. */
+  | { kind: 'unsent'; why: string; isWaiting?: boolean }
+
+export interface Transmission<S extends SyncedStore> {
+  /** Why the record can't be sent as it is: as it is noted on the record, and as whoever sends it is told. */
+  objection?: (stored: StoreRecord<S>) => Objection | null | Promise<Objection | null>
+  send: (sent: StoreRecord<S>) => Promise<UploadOutcome>
+  /** What a record becomes that the server refuses. */
+  refusedAs?: SyncStatus
+}
+export interface Objection {
+  noted: string
+  why?: string
+  isWaiting?: boolean
+}
+
+export const FIELDS_MISSING: Objection = {
+  noted: 'Pre-flight: required fields missing',
+  why: 'Pre-flight validation failed',
+}
+
+async function transmit<S extends SyncedStore>(
+  store: S,
+  clientUuid: string,
+  { objection, send, refusedAs }: Transmission<S>,
+): Promise<TransmissionOutcome> {
+  const stored = await dbGet(store, clientUuid)
+  if (!stored || stored.deleted_at) return { kind: 'unsent', why: 'The record is no longer on this device' }
+  const known = serverIdOf(stored)
+  if (known && !hasUnsentWork(stored)) return { kind: 'stored', id: known }
+  const objected = await objection?.(stored)
+  if (objected) {
+    const { noted, why = noted, isWaiting } = objected
+    await markFailed(store, stored, noted)
+    return { kind: 'unsent', why, isWaiting }
+  }
+  const sent = await markAttempting(store, stored)
+  if (!sent) return { kind: 'unsent', why: 'The record was edited meanwhile' }
+  const outcome = await send(sent)
+  await settle(store, sent, outcome, refusedAs)
+  return outcome
+}
+
+/** Marks on a record what became of its upload. */
+export async function settle<S extends SyncedStore>(
+  store: S,
+  sent: StoreRecord<S>,
+  outcome: UploadOutcome,
+  refusedAs?: SyncStatus,
+): Promise<void> {
+  if (outcome.kind === 'stored') {
+    const { id } = outcome
+    await markSynced(store, sent, { id, server_id: id } as Partial<StoreRecord<S>>)
+    return
+  }
+  const isRefused = isLasting(outcome)
+  await markFailed(store, sent, outcome.why, { is4xx: isRefused, leftAs: isRefused ? refusedAs : undefined })
+}
+
+/**
+ * Carries a record to the server and marks on it what became of that, for every uploader alike: one at a time, and
+ * the record as it is stored when its turn comes. It never rejects.
+ */
+export const transmitRecord = <S extends SyncedStore>(
+  store: S,
+  clientUuid: string,
+  transmission: Transmission<S>,
+): Promise<TransmissionOutcome> =>
+  inTurn(clientUuid, () => transmit(store, clientUuid, transmission)).catch(async (error: unknown) => {
+    const why = messageOf(error) || 'Exception during sync'
+    syncLog('error', `a record of ${store} could not be sent`, why)
+    const stored = await dbGet(store, clientUuid).catch(() => null)
+    if (stored) await markFailed(store, stored, why).catch(() => {})
+    return { kind: 'unsent', why }
+  })
