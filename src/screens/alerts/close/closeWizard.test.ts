@@ -31,10 +31,10 @@ const RECORDED = {
 }
 
 /** Closed by the wizard with these changes to what it proposed, and reopened since. */
-const reopened = (intent: CloseIntent, entered: object): CaseFile => ({
-  ...CASE,
-  alert: { ...CASE.alert!, close_category: proposeClose(intent).close_category },
-  case_outcome: { ...proposeOutcome(intent, CASE), ...entered },
+const reopened = (intent: CloseIntent, entered: object, before = CASE): CaseFile => ({
+  ...before,
+  alert: { ...before.alert!, close_category: proposeClose(intent).close_category },
+  case_outcome: { ...proposeOutcome(intent, before), ...entered },
 })
 
 it.each<[CloseIntent, CaseFile | null, object]>([
@@ -68,6 +68,16 @@ it.each<[CloseIntent, CaseFile | null, object]>([
       lab_test_method: 'PCR',
       clinical_outcome: 'DECEASED',
       ph_action: 'OUTBREAK_INVESTIGATION',
+      case_classification_reason: 'Traveller died during the response window.',
+    },
+  ],
+  [
+    'DECEASED',
+    // The laboratory's result was entered by hand before the first closing.
+    reopened('RESOLVED_RECOVERED', {}, { ...CASE, samples: [], case_outcome: { lab_status: 'POSITIVE' } }),
+    {
+      lab_status: 'POSITIVE',
+      case_classification: 'CONFIRMED',
       case_classification_reason: 'Traveller died during the response window.',
     },
   ],

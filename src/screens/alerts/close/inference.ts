@@ -1,4 +1,3 @@
-import { changedFields } from '@/db/merge'
 import { recordedFields, type OutcomeForm } from '@/records/alertOutcome'
 import type { CaseFile, CaseFileDisease } from '@/records/caseFile'
 
@@ -127,24 +126,39 @@ const CATEGORIES: Readonly<Record<CloseIntent, string>> = {
   CUSTOM: 'OTHER',
 }
 
+const INTENTS = Object.keys(CATEGORIES) as CloseIntent[]
+
+/** What follows from an intent where nobody has entered anything but perhaps a laboratory's result. */
+function inferOutcome(
+  intent: CloseIntent,
+  caseFile: CaseFile | null | undefined,
+  lab: string | undefined,
+): ProposedOutcome {
+  const base = baseOutcome(caseFile)
+  const isConfirmed = (lab ?? base.lab_status) === 'POSITIVE'
+  return { ...base, ...inferredFrom(intent, caseFile, isConfirmed), ...STATED[intent] }
+}
+
+/** The wizard's own sentences. */
+const REASONS = new Set(
+  INTENTS.flatMap((intent) =>
+    [true, false].map((isConfirmed) => inferredFrom(intent, null, isConfirmed).case_classification_reason),
+  ),
+)
+
 /**
  * What officers have recorded. What the wizard had inferred for the last closing is nobody's word: it gives way to
  * what follows from the next.
  */
 function enteredFields(caseFile: CaseFile | null | undefined): Partial<OutcomeForm> {
   const recorded = recordedFields(caseFile?.case_outcome)
-  const last = (Object.keys(CATEGORIES) as CloseIntent[]).find(
-    (intent) => CATEGORIES[intent] === caseFile?.alert?.close_category,
+  const last = INTENTS.find((intent) => CATEGORIES[intent] === caseFile?.alert?.close_category)
+  const inferred: Partial<OutcomeForm> = last ? inferOutcome(last, caseFile, recorded.lab_status) : {}
+  return Object.fromEntries(
+    Object.entries(recorded).filter(
+      ([field, value]) => value !== inferred[field as keyof OutcomeForm] && !REASONS.has(value as string),
+    ),
   )
-  if (!last) return recorded
-  const base = baseOutcome(caseFile)
-  const inferred = {
-    ...base,
-    ...inferredFrom(last, caseFile, base.lab_status === 'POSITIVE'),
-    ...STATED[last],
-  }
-  const entered = changedFields(inferred, { ...inferred, ...recorded }) as (keyof OutcomeForm)[]
-  return Object.fromEntries(entered.map((field) => [field, recorded[field]]))
 }
 
 /** Starts from what is recorded; only what nobody has entered is inferred from the case file and the intent. */
@@ -152,17 +166,15 @@ export function proposeOutcome(
   intent: CloseIntent | null,
   caseFile: CaseFile | null | undefined,
 ): ProposedOutcome {
-  const base = baseOutcome(caseFile)
-  if (!intent) return { ...base, ...recordedFields(caseFile?.case_outcome) }
+  if (!intent) return { ...baseOutcome(caseFile), ...recordedFields(caseFile?.case_outcome) }
   const entered = enteredFields(caseFile)
-  const isConfirmed = (entered.lab_status ?? base.lab_status) === 'POSITIVE'
-  const inferred = inferredFrom(intent, caseFile, isConfirmed)
-  const proposed = { ...base, ...inferred, ...entered, ...STATED[intent] }
+  const inferred = inferOutcome(intent, caseFile, entered.lab_status)
+  const proposed = { ...inferred, ...entered, ...STATED[intent] }
   // A reason speaks for the classification that it was entered with.
   const isReclassified =
     proposed.case_classification !== (entered.case_classification ?? proposed.case_classification)
   return isReclassified
-    ? { ...proposed, case_classification_reason: inferred.case_classification_reason ?? '' }
+    ? { ...proposed, case_classification_reason: inferred.case_classification_reason }
     : proposed
 }
 
