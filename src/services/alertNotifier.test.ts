@@ -34,7 +34,7 @@ it('names the event, the record and the screen to open', async () => {
   const alert = { id: '42', alert_title: 'Suspected cholera', alert_code: 'AWD_01' }
   await notifier.notifyClosed(alert, { close_category: 'TRANSFERRED_OUT_OF_COUNTRY' })
   await notifier.notifyEscalated(alert)
-  await notifier.notifyReopened({ id: 42, alert_code: 'AWD_01' }, 'x'.repeat(100))
+  await notifier.notifyReopened({ id: 42, client_uuid: UUID, alert_code: 'AWD_01' }, 'x'.repeat(100))
   await notifier.notifyHighRiskScreening({
     secondary_screening_id: 7,
     client_uuid: UUID,
@@ -51,7 +51,7 @@ it('names the event, the record and the screen to open', async () => {
   expect(seen).toEqual([
     ['🔒 Alert closed', 'Suspected cholera · AWD_01 · TRANSFERRED OUT OF COUNTRY', warRoom],
     ['⤴️ Alert escalated → HIGHER', 'Suspected cholera · AWD_01', warRoom],
-    ['↩️ Alert reopened', `AWD_01 · AWD_01 · ${'x'.repeat(80)}`, warRoom],
+    ['↩️ Alert reopened', `AWD_01 · AWD_01 · ${'x'.repeat(80)}`, `${warRoom}?alert=${UUID}`],
     ['🔴 CRITICAL risk screening', 'Traveller flagged · suspected Cholera', `${register}?open=${UUID}`],
     ['🟠 HIGH risk screening', 'Traveller flagged', `${register}?open=${UUID}`],
     ['⚖️ Officer override applied', 'Disease declared · Samuel Okart', register],

@@ -338,24 +338,33 @@ it.each<
   [
     'a closing',
     [],
-    (alert) => alert.close({ close_category: 'RESOLVED', close_note: 'Well again' }),
+    async (alert) => {
+      await alert.recordOutcome({ clinical_outcome: 'RECOVERED', source: 'WIZARD' })
+      await alert.close({ close_category: 'RESOLVED', close_note: 'Well again' })
+    },
     [close, reopen],
-    { status: 'ACKNOWLEDGED' },
+    { alert: { status: 'ACKNOWLEDGED' }, case_outcome: null },
   ],
-  ['a reopening', [close], (alert) => alert.reopen('Too early'), [reopen, close], { status: 'CLOSED' }],
+  [
+    'a reopening',
+    [close],
+    (alert) => alert.reopen('Too early'),
+    [reopen, close],
+    { alert: { status: 'CLOSED' } },
+  ],
   [
     'an escalation',
     [],
     (alert) => alert.escalate({ to_level: 'PHEOC', reason: 'Cluster' }),
     [(id) => escalate(id, 'NATIONAL')],
-    { routed_to_level: 'NATIONAL' },
+    { alert: { routed_to_level: 'NATIONAL' } },
   ],
   [
     'a reassignment',
     [(id) => reassign(id, 2)],
     (alert) => alert.reassign({ owner_user_id: 3 }),
     [(id) => reassign(id, 4)],
-    { current_owner_user_id: 4 },
+    { alert: { current_owner_user_id: 4 } },
   ],
 ])('%s that waited leaves a later decision standing', async (command, before, act, meanwhile, held) => {
   const id = await raise(command)
@@ -367,10 +376,11 @@ it.each<
   await mine.use(() => act(alert))
   for (const decide of meanwhile) await decide(id)
   await mine.reconnect()
-  expect([mine.left(), mine.refusals()]).toEqual([0, [expect.stringContaining('meanwhile')]])
-  expect((await caseFile(id)).alert).toMatchObject(held)
+  expect(mine.left()).toBe(0)
+  expect(new Set(mine.refusals().map((reason) => reason.includes('meanwhile')))).toEqual(new Set([true]))
+  expect(await caseFile(id)).toMatchObject(held)
   await mine.use(() => alert.loadCaseFile())
-  expect(alert.caseFile?.alert).toMatchObject(held)
+  expect(alert.caseFile).toMatchObject(held)
 })
 
 it('closes an alert again out of the queue that was closed and reopened there too', async () => {

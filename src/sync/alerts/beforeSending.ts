@@ -66,7 +66,12 @@ function isOtherwise<T extends object>(
   )
 }
 
-function objectionTo({ kind, seen, shows }: AlertWrite, { alert, case_outcome }: CaseFile): string | null {
+/** What the close wizard records belongs to its closing: it stands or falls with it. */
+const isProposed = ({ body }: AlertWrite): boolean => (body as CaseOutcome).source === 'WIZARD'
+
+function objectionTo(write: AlertWrite, { alert, case_outcome }: CaseFile): string | null {
+  const { seen, shows } = write
+  const kind = isProposed(write) ? 'close' : write.kind
   const decision = DECISIONS[kind]
   if (!decision || !seen?.alert || !alert) return null
   const isAboutClosing = kind === 'close' || kind === 'reopen'
@@ -74,22 +79,21 @@ function objectionTo({ kind, seen, shows }: AlertWrite, { alert, case_outcome }:
   if (isAboutClosing && (alert.status === 'CLOSED') === (kind === 'close')) return null
   const told = decision.fields.filter((field) => alert[field] !== undefined)
   if (isOtherwise(told, alert, seen.alert, isAboutClosing ? null : shows?.alert)) return t(decision.otherwise)
-  return kind === 'close' && isOtherwise(VERDICT, case_outcome, seen.outcome, null)
+  return write.kind === 'close' && isOtherwise(VERDICT, case_outcome, seen.outcome, null)
     ? t('Somebody else has recorded an outcome meanwhile. The alert was not closed: look at it first.')
     : null
 }
 
 /** The outcome as it is recorded now, with what its author changed laid over it; or why that can't be. */
-function outcomeNow({ body, seen }: AlertWrite, { alert, case_outcome }: CaseFile): object | string {
-  const sent = body as CaseOutcome
+function outcomeNow(write: AlertWrite, { alert, case_outcome }: CaseFile): object | string {
+  const [sent, seen] = [write.body as CaseOutcome, write.seen]
   const [before, own, there] = [seen?.outcome, { ...seen?.outcome, ...sent }, case_outcome].map(outcomeForm)
   // It has arrived before, and only the answer was lost.
   if (!outcomeChanges(there, own).length) return sent
-  const isProposed = sent.source === 'WIZARD'
-  if (isProposed && alert?.status === 'CLOSED')
+  if (isProposed(write) && alert?.status === 'CLOSED')
     return t('The alert has been closed meanwhile. The outcome recorded there stands.')
   if (!contradictions(before, own!, there!).length) return { ...sent, ...merge(before, own!, there!) }
-  return isProposed
+  return isProposed(write)
     ? t('Somebody else has recorded an outcome meanwhile. The alert was not closed: look at it first.')
     : t('Somebody else has recorded an outcome meanwhile. Look at it before you change it.')
 }
