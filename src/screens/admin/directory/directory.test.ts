@@ -50,6 +50,17 @@ it('asks once for what was typed quickly, and a late answer changes nothing', as
   expect(list.state.isLoading).toBe(false)
 })
 
+it('keeps the colleagues that it listed when the same question fails, and says so', async () => {
+  void list.reload()
+  await asked[0]!.answer(200, 1)
+  void list.reload()
+  await asked[1]!.answer(503)
+  expect([listedIds().length, list.state.hasFailed]).toEqual([30, true])
+  void list.reload()
+  await asked[2]!.answer(200, 5)
+  expect([listedIds()[0], list.state.hasFailed]).toEqual([5, false])
+})
+
 it('leaves nobody out after a failed page, lists nobody twice, and stays with one search', async () => {
   void list.reload()
   await asked[0]!.answer(200, 1)

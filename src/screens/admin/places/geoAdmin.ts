@@ -55,7 +55,7 @@ async function readTable<Row>(table: string): Promise<Row[]> {
   const country = encodeURIComponent(bundleCountry(globalThis.POE_MAIN))
   const body = await geoApiRequest('GET', `/geo/${table}?country=${country}`)
   const listed = listedIn<Row>({ ok: true, body })
-  if (!listed) throw new Error(t('The server did not answer.'))
+  if (!listed) throw new Error(t('The server gave no usable answer.'))
   return listed.items
 }
 

@@ -24,7 +24,7 @@ const alertAt = (at: number) => ({
 
 let asked: URLSearchParams[]
 /** What the next requests meet in place of an answer. */
-let troubles: ('lost' | 'error')[]
+let troubles: ('lost' | 'error' | 'no list')[]
 let held: Promise<void> | undefined
 
 async function answer(address: string) {
@@ -33,6 +33,7 @@ async function answer(address: string) {
   await held
   const trouble = troubles.shift()
   if (trouble === 'lost') throw new TypeError('Failed to fetch')
+  if (trouble === 'no list') return Response.json({ success: true, data: null })
   if (trouble) return new Response('{}', { status: 500 })
   const page = Number(query.get('page'))
   const items = Array.from({ length: TOTAL }, (_, at) => alertAt(at)).slice((page - 1) * 60, page * 60)
@@ -83,6 +84,17 @@ it('asks again for a page that did not come, and leaves none out', async () => {
   expect(asked.map((query) => query.get('page'))).toEqual(['1', '2', '2', '3'])
   expect(new Set(list.alerts.value.map(({ id }) => id)).size).toBe(TOTAL)
   expect([list.hasMore.value, list.extent.value]).toEqual([false, 'all'])
+  list.leave()
+})
+
+it('takes an answer without a list for none: what was shown stays, and nobody says "all clear"', async () => {
+  const list = open()
+  await settled(list)
+  const before = list.alerts.value
+  troubles = ['no list']
+  await list.refresh()
+  expect(list.alerts.value).toEqual(before)
+  expect([list.isReachable.value, list.extent.value]).toEqual([false, 'stored'])
   list.leave()
 })
 

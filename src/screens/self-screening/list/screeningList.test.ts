@@ -35,7 +35,7 @@ test('a page that failed to load is asked for again', async () => {
   const { list, rows, figures, reload, loadMore } = createScreeningList()
   await reload()
   expect([rows.value.length, list.hasMore, figures.value.total]).toEqual([50, true, 120])
-  server.controls!.disturb({ path: '/self-screenings', status: 500 })
+  server.controls!.disturb({ path: '/self-screenings', status: 403 })
   await loadMore()
   expect([rows.value.length, list.isReachable]).toEqual([50, false])
   await loadMore()
