@@ -1,6 +1,6 @@
 import { codeText } from '@/core/text'
 import { contradictions } from '@/db/merge'
-import { t } from '@/i18n/displayLanguage'
+import { t, tWith } from '@/i18n/displayLanguage'
 import { noticeDialog } from '@/ui/dialogs'
 
 /** What somebody else had entered meanwhile, field by field, where an officer's own entries hold. */
@@ -16,15 +16,15 @@ export function replacedIn(base: object, mine: object, theirs: object): Replaced
 function wordsOf([field, value]: [string, unknown]): string {
   const name = codeText(field.replace(/_(id|code)$/, ''))
   const label = t(name.charAt(0).toUpperCase() + name.slice(1))
-  return typeof value === 'string' ? `${label}: ${value || '—'}` : label
+  return typeof value === 'string' ? `${label} “${value || '—'}”` : label
 }
 
 /** Whoever has the last word hears whose words it replaced. */
 export async function tellReplaced(replaced: Replaced | null | undefined): Promise<void> {
   if (!replaced) return
-  const entries = Object.entries(replaced).map(wordsOf).join(' · ')
+  const entries = Object.entries(replaced).map(wordsOf).join(', ')
   await noticeDialog(
     t('Somebody else had changed this too'),
-    `${t('What you entered holds, in place of:')} ${entries}`,
+    tWith('They had entered {entries}. What you entered holds.', { entries }),
   )
 }

@@ -65,8 +65,8 @@ const entryOf = (row: Partial<LocalUserRecord>, field: keyof LocalUserRecord): s
 export const entriesOf = (row: Partial<LocalUserRecord>): string =>
   (Object.keys(ENTRIES) as (keyof LocalUserRecord)[])
     .filter((field) => field in row)
-    .map((field) => `${t(ENTRIES[field])}: ${entryOf(row, field)}`)
-    .join(' · ')
+    .map((field) => `${t(ENTRIES[field])} “${entryOf(row, field)}”`)
+    .join(', ')
 
 export const nameOf = (row: LocalUserRecord): string => row.full_name || row.name || '—'
 

@@ -91,7 +91,7 @@ it('the later of two opposite changes holds, and its author reads what it replac
   await first(({ records }) => records.uploadAllPendingUsers())
   expect(onServer(ada)).toMatchObject({ phone: '2', full_name: 'Ada Marlow', email: 'ada@example.org' })
   await first(async ({ records, named, entriesOf }) => {
-    expect(entriesOf(named(ada)[0]!.overruled!)).toBe('Phone: 3')
+    expect(entriesOf(named(ada)[0]!.overruled!)).toBe('Phone “3”')
     await records.forgetOverruled(named(ada)[0]!)
     expect(named(ada)).toMatchObject([{ sync_status: 'SYNCED', overruled: null }])
   })

@@ -122,6 +122,18 @@ it.each([
   expect(named(form.username)).toMatchObject([{ sync_status: 'SYNCED' }])
 })
 
+it('keeps the password of an account that was refused, for when it is corrected', async () => {
+  signedIn = findAccount(server.database, 'poe_admin')!
+  const form = officer()
+  expect(await save(form)).toEqual({ closesAfterMs: 1100 })
+  expect(notices.at(-1)).toMatch(/beyond what your own account may give/)
+  const reopened = openForm(form.username)
+  const { province_code, pheoc_code, district_code, poe_code } = signedIn
+  const assignment = { province_code, pheoc_code, district_code, poe_code } as UserForm['assignment']
+  await save({ ...reopened, role_key: 'SCREENER', assignment }, reopened)
+  expect(await signsIn(form.username, 'topsecret1')).toBe(true)
+})
+
 it('an edit that could not be sent outlives every refresh and arrives', async () => {
   const form = officer()
   await save(form)
