@@ -20,36 +20,24 @@ import {
   reconcileAccount,
   rememberPassword,
   transmitAccount,
-  type AccountOutcome,
   type ListFilter,
 } from '@/sync/accountTransmission'
 import { patchRecord } from '@/sync/recordState'
-import { isLasting } from '@/sync/uploadOutcome'
+import {
+  saveWords,
+  statusWords,
+  uploadWords,
+  type Notice,
+  type SaveOutcome,
+  type ScreenOutcome,
+} from './outcomeWords'
 import { typedAccount, type UserForm } from './userForm'
 
-const RECONCILED = 'User already on server — record reconciled.'
-const TAKEN = 'Username or email already taken.'
-
-/** The server's own words may end with a full stop. */
-const rejected = (why: string) =>
-  `Upload rejected: ${why.replace(/\.$/, '')}. The record is kept — open it to fix and retry.`
-
-export type NoticeKind = 'success' | 'warning' | 'danger'
-
 export interface UserRecordsHost {
-  toast: (text: string, kind: NoticeKind) => void
+  toast: (text: string, kind: Notice['kind']) => void
   isOnline: () => boolean
   /** The screen's filters that narrow the next refresh. */
   filter: () => ListFilter
-}
-
-/** What a save tells the form. */
-export interface SaveOutcome {
-  error?: string
-  faults?: Record<string, string>
-  confirmation?: string
-  /** The form closes after this time; without it, it stays open. */
-  closesAfterMs?: number
 }
 
 /** The accounts of one screen, and what it does with them. They are changed on the device first, then sent. */
@@ -86,37 +74,13 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
     }
   }
 
-  /** A new account whose name is taken: by the same person, and all is well, or by somebody else. */
-  const isReconciled = async (row: LocalUserRecord, outcome: AccountOutcome): Promise<boolean> =>
-    outcome.kind === 'refused' &&
-    outcome.status === 409 &&
-    accountNumber(row) === null &&
-    reconcileAccount(row).catch(() => false)
+  const say = (notice: Notice | null | undefined) => notice && toast(notice.text, notice.kind)
 
-  /** What became of a save, in words for the form. */
-  async function saveOutcome(row: LocalUserRecord, outcome: AccountOutcome): Promise<SaveOutcome> {
-    const done = (confirmation: string, kind: NoticeKind, closesAfterMs: number): SaveOutcome => {
-      toast(confirmation, kind)
-      return { confirmation, closesAfterMs }
-    }
-    if (outcome.kind === 'stored')
-      return done(row.id ? 'User updated and uploaded.' : 'User created and uploaded.', 'success', 900)
-    if (outcome.kind === 'awaits-password')
-      return { faults: { password: 'Password required (min 8 characters)' }, error: outcome.why }
-    if (outcome.kind !== 'refused') return done('Saved offline. Will upload when online.', 'warning', 1100)
-    if (!isLasting(outcome))
-      return done('Saved offline. Will upload when connection improves.', 'warning', 1100)
-
-    const { status, message, faults } = outcome
-    if (await isReconciled(row, outcome)) return done(RECONCILED, 'success', 900)
-    if (status === 409 && !row.id) {
-      toast(`Upload rejected: ${message ?? TAKEN}`, 'danger')
-      return { error: message ?? TAKEN }
-    }
-    const why = message ?? `Server error ${status}`
-    if (status === 422) return { faults, error: why }
-    toast(rejected(why), 'danger')
-    return { closesAfterMs: 1100 }
+  /** Sends an account. The name of a new one may be taken: by the same person, and all is well, or by somebody else. */
+  async function send(row: LocalUserRecord): Promise<ScreenOutcome> {
+    const outcome = await transmitAccount(row.client_uuid)
+    const isTaken = outcome.kind === 'refused' && outcome.status === 409 && accountNumber(row) === null
+    return isTaken && (await reconcileAccount(row).catch(() => false)) ? { kind: 'reconciled' } : outcome
   }
 
   /**
@@ -142,10 +106,11 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
       Object.assign(opened, plainCopy(form))
       if (form.password) rememberPassword(key, form.password)
       await showStored()
-      const outcome = await saveOutcome(row!, await transmitAccount(key))
+      const { form: told, notice } = saveWords(await send(row!), accountNumber(row!) === null)
+      say(notice)
       await showStored()
       void loadUsers().catch(() => {})
-      return outcome
+      return told
     } catch {
       return { error: 'This device could not store the account. Free some space, then save again.' }
     } finally {
@@ -153,28 +118,15 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
     }
   }
 
-  /** Tells what became of an upload; true when the server has the account. */
-  async function isUploaded(row: LocalUserRecord, outcome: AccountOutcome): Promise<boolean> {
-    if (outcome.kind === 'stored') toast('User uploaded successfully.', 'success')
-    if (outcome.kind !== 'refused') return outcome.kind === 'stored'
-    if (await isReconciled(row, outcome)) {
-      toast(RECONCILED, 'success')
-      return true
-    }
-    if (!isLasting(outcome)) toast('Server error — will retry automatically.', 'danger')
-    else if (outcome.status === 409 && !row.id) toast(`Upload rejected: ${outcome.why}`, 'danger')
-    else toast(rejected(outcome.why), 'danger')
-    return false
-  }
-
+  /** Tells whether the account is on the server now. */
   async function upload(row: LocalUserRecord): Promise<boolean> {
     const { client_uuid } = row
     if (userUploadsInFlight.has(client_uuid)) return false
     userUploadsInFlight.add(client_uuid)
-    const outcome = await transmitAccount(client_uuid)
-    const isThere = await isUploaded(row, outcome)
+    const outcome = await send(row)
     userUploadsInFlight.delete(client_uuid)
-    return isThere
+    say(uploadWords(outcome, accountNumber(row) === null))
+    return outcome.kind === 'stored' || outcome.kind === 'reconciled'
   }
 
   async function uploadUserRecord(row: LocalUserRecord): Promise<boolean> {
@@ -238,11 +190,7 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
     await showStored()
     if (accountNumber(changed) === null)
       return toast('Status updated offline. Will sync when server available.', 'warning')
-    const outcome = await transmitAccount(client_uuid)
-    if (outcome.kind === 'stored') toast(is_active ? 'User activated.' : 'User deactivated.', 'success')
-    else if (outcome.kind !== 'refused') toast('Status saved offline.', 'warning')
-    else if (isLasting(outcome)) toast(rejected(outcome.why), 'danger')
-    else toast('Status saved offline — will retry sync.', 'warning')
+    say(statusWords(await transmitAccount(client_uuid), is_active))
     await loadUsers()
   }
 
