@@ -64,6 +64,8 @@ test('what is done to an alert without a network reaches it once, after a reload
   await expect(page.getByText('3 queued · offline')).toBeVisible()
   await page.reload()
   await expect(page.getByText('3 queued · offline')).toBeVisible()
+  await expect(page.getByText('CLOSED', { exact: true })).toBeVisible()
+  await expect(page.getByText('Recorded outcome')).toBeVisible()
   expect(await eventsOf(page, id)).toEqual([])
 
   await disturb(page, { path: `/alerts/${id}/case-outcome`, drop: 'after' })

@@ -1,30 +1,15 @@
-import { AsyncLocalStorage } from 'node:async_hooks'
 import { copyFileSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { IDBFactory } from 'fake-indexeddb'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
+import { openPhone } from '@/testing/phones'
 import type { AlertLifecycle } from './alertLifecycle'
 
 /* Two phones work on the same alerts of one server: lost answers, restarts, other officers, closed alerts. */
 
-interface Phone {
-  isOnline: boolean
-  local: Map<string, string>
-  tab: Map<string, string>
-  database: IDBFactory
-  page: EventTarget
-}
-/** Everything that a page begins goes on in its own phone, whichever phone the test turns to meanwhile. */
-const current = new AsyncLocalStorage<Phone>()
-const phone = () => current.getStore()!
-
-const storageOf = (area: 'local' | 'tab') => ({
-  getItem: (key: string) => phone()[area].get(key) ?? null,
-  setItem: (key: string, text: string) => void phone()[area].set(key, text),
-  removeItem: (key: string) => void phone()[area].delete(key),
-})
+/** The phone that is in hand, as its network and its page go. */
+let inHand = { isOnline: true, page: new EventTarget() }
 const send = globalThis.fetch
 
 vi.mock('@/ui/toast', () => ({ tavrinToast: async () => {} }))
@@ -33,45 +18,47 @@ vi.mock('@/services/callNotifier', () => ({ callNotifier: async () => {} }))
 const SUPERVISOR = { id: 3, role_key: 'DISTRICT_SUPERVISOR' }
 const NATIONAL = { id: 1, role_key: 'NATIONAL_ADMIN' }
 
-async function openPage() {
-  vi.resetModules()
-  const { openAlert } = await import('./openAlert')
-  const { flushAlertOutbox, unsentAlertChanges } = await import('@/sync/alerts/alertOutbox')
-  const { refusedWrites } = await import('@/sync/alerts/alertQueue')
-  const changes = await import('@/sync/alerts/alertChanges')
-  return { openAlert, flushAlertOutbox, unsentAlertChanges, refusedWrites, ...changes }
-}
+const load = async () => ({
+  ...(await import('./openAlert')),
+  ...(await import('@/sync/alerts/alertOutbox')),
+  ...(await import('@/sync/alerts/alertQueue')),
+  ...(await import('@/sync/alerts/alertChanges')),
+})
 
-/** A phone with an officer signed in, and the page that is open on it. */
 async function takePhone(officer: object) {
-  const held: Phone = {
-    isOnline: true,
-    local: new Map(),
-    tab: new Map([['AUTH_DATA', JSON.stringify(officer)]]),
-    database: new IDBFactory(),
-    page: new EventTarget(),
+  const own = { isOnline: true, page: new EventTarget() }
+  inHand = own
+  const phone = await openPhone(load, officer)
+  let opened = await phone(async (modules) => modules)
+  /** Does something on this phone. */
+  const use = <T>(work: (page: typeof opened) => T | Promise<T>): Promise<T> => {
+    inHand = own
+    return phone(async () => work(opened))
   }
-  const on = <T>(work: () => T): T => current.run(held, work)
-  let page = await on(openPage)
   return {
-    /** Does something on this phone. */
-    use: <T>(work: (opened: typeof page) => T): T => on(() => work(page)),
+    use,
+    async open(id: number, uuid?: string) {
+      const alert = await use(({ openAlert }) => openAlert(id, uuid))
+      await use(() => alert.loadCaseFile())
+      return alert
+    },
     setOnline(isOnline: boolean) {
-      held.isOnline = isOnline
-      on(() => held.page.dispatchEvent(new Event(isOnline ? 'online' : 'offline')))
+      own.isOnline = isOnline
+      own.page.dispatchEvent(new Event(isOnline ? 'online' : 'offline'))
     },
     /** The page is opened anew, perhaps by somebody else. */
-    async restart(by: object = officer) {
-      held.tab.set('AUTH_DATA', JSON.stringify(by))
-      held.page = new EventTarget()
-      page = await on(openPage)
-    },
+    restart: (by = officer) =>
+      use(async () => {
+        for (const area of [localStorage, sessionStorage]) area.setItem('AUTH_DATA', JSON.stringify(by))
+        vi.resetModules()
+        opened = await load()
+      }),
     reconnect() {
       this.setOnline(true)
-      return this.use(({ flushAlertOutbox }) => flushAlertOutbox())
+      return use(({ flushAlertOutbox }) => flushAlertOutbox())
     },
-    left: () => on(() => page.unsentAlertChanges()),
-    refusals: () => on(() => page.refusedWrites.value.map(({ kind, reason }) => `${kind}: ${reason}`)),
+    left: () => opened.unsentAlertChanges(),
+    refusals: () => opened.refusedWrites.value.map(({ kind, reason }) => `${kind}: ${reason}`),
   }
 }
 
@@ -114,20 +101,17 @@ const addBlocker = async (id: number, client_uuid = `f-${id}`): Promise<number> 
   ).id
 
 beforeAll(() => {
-  Object.defineProperty(globalThis, 'indexedDB', { configurable: true, get: () => phone().database })
-  vi.stubGlobal('localStorage', storageOf('local'))
-  vi.stubGlobal('sessionStorage', storageOf('tab'))
   vi.stubGlobal('navigator', {
     get onLine() {
-      return phone().isOnline
+      return inHand.isOnline
     },
   })
   vi.stubGlobal('window', {
-    addEventListener: (name: string, listener: () => void) => phone().page.addEventListener(name, listener),
-    dispatchEvent: (event: Event) => phone().page.dispatchEvent(event),
+    addEventListener: (name: string, listener: () => void) => inHand.page.addEventListener(name, listener),
+    dispatchEvent: (event: Event) => inHand.page.dispatchEvent(event),
   })
   vi.stubGlobal('fetch', (...request: Parameters<typeof fetch>) =>
-    phone().isOnline ? send(...request) : Promise.reject(new TypeError('Failed to fetch')),
+    inHand.isOnline ? send(...request) : Promise.reject(new TypeError('Failed to fetch')),
   )
   vi.spyOn(console, 'log').mockImplementation(() => {})
 })
@@ -144,8 +128,7 @@ afterAll(() => void vi.unstubAllGlobals())
 it('sends after a restart what another officer finds on the phone, once, in the name of its author', async () => {
   const id = await raise('one')
   const mine = await takePhone(SUPERVISOR)
-  const alert = mine.use(({ openAlert }) => openAlert(id))
-  await mine.use(() => alert.loadCaseFile())
+  const alert = await mine.open(id)
   mine.setOnline(false)
   await mine.use(() => alert.acknowledge())
   await mine.use(() => alert.postComment('On my way'))
@@ -166,8 +149,7 @@ it('does not close an alert later that could not be closed when it was asked', a
   const id = await raise('held open')
   const blocker = await addBlocker(id)
   const mine = await takePhone(SUPERVISOR)
-  const alert = mine.use(({ openAlert }) => openAlert(id))
-  await mine.use(() => alert.loadCaseFile())
+  const alert = await mine.open(id)
   mine.setOnline(false)
   await mine.use(() => alert.close({ close_category: 'RESOLVED' }))
   await mine.reconnect()
@@ -177,8 +159,7 @@ it('does not close an alert later that could not be closed when it was asked', a
   await mine.reconnect()
   expect((await caseFile(id)).alert.status).toBe('OPEN')
   mine.setOnline(false)
-  const again = mine.use(({ openAlert }) => openAlert(id))
-  await mine.use(() => again.loadCaseFile())
+  const again = await mine.open(id)
   expect(again.caseFile?.alert?.status).toBe('OPEN')
 })
 
@@ -200,8 +181,7 @@ it('does not escalate an alert that is reopened', async () => {
 it('leaves the outcome standing that a colleague has recorded meanwhile, and does not close over it', async () => {
   const id = await raise('judged twice')
   const [mine, theirs] = [await takePhone(SUPERVISOR), await takePhone(NATIONAL)]
-  const alert = mine.use(({ openAlert }) => openAlert(id))
-  await mine.use(() => alert.loadCaseFile())
+  const alert = await mine.open(id)
   mine.setOnline(false)
   await mine.use(() => alert.recordOutcome({ case_classification: 'PROBABLE' }))
   await mine.use(() => alert.recordOutcome({ case_classification: 'SUSPECTED' }))
@@ -222,8 +202,7 @@ it('reaches its own alert on a server that was restored and has given the number
   const journal = join(dataDir, 'records.jsonl')
   copyFileSync(journal, `${journal}.backup`)
   const id = await raise('mine')
-  const alert = mine.use(({ openAlert }) => openAlert(id))
-  await mine.use(() => alert.loadCaseFile())
+  const alert = await mine.open(id)
   mine.setOnline(false)
   await mine.use(() => alert.acknowledge())
   await mine.use(() => alert.postComment('On my way'))
@@ -237,13 +216,10 @@ it('reaches its own alert on a server that was restored and has given the number
   expect([mine.left(), await codesOf(id)]).toEqual([2, []])
 
   // The number is a stranger's now: neither it nor the kept copy is shown for another.
-  const opened = (uuid: string) => mine.use(({ openAlert }) => openAlert(id, uuid))
-  const [own, others] = [opened('mine'), opened("a stranger's")]
-  await mine.use(() => Promise.all([own.loadCaseFile(), others.loadCaseFile()]))
+  const [own, others] = [await mine.open(id, 'mine'), await mine.open(id, "a stranger's")]
   expect([own.caseFile?.alert?.alert_code, own.isStale]).toEqual(['mine', true])
   expect([others.caseFile?.alert?.alert_code, others.isStale]).toEqual(["a stranger's", false])
-  const neither = opened('unknown')
-  await mine.use(() => neither.loadCaseFile())
+  const neither = await mine.open(id, 'unknown')
   expect([neither.caseFile, neither.lastError?.message]).toEqual([
     null,
     expect.stringContaining('another alert'),
@@ -257,14 +233,12 @@ it('reaches its own alert on a server that was restored and has given the number
 it('keeps what waits in sight after a reload, so that the next change starts from it', async () => {
   const id = await raise('recorded offline')
   const mine = await takePhone(SUPERVISOR)
-  const alert = mine.use(({ openAlert }) => openAlert(id))
-  await mine.use(() => alert.loadCaseFile())
+  const alert = await mine.open(id)
   mine.setOnline(false)
   const result = { case_classification: 'CONFIRMED', lab_status: 'POSITIVE', lab_test_method: 'PCR' }
   await mine.use(() => alert.recordOutcome(result))
   await mine.restart()
-  const again = mine.use(({ openAlert }) => openAlert(id))
-  await mine.use(() => again.loadCaseFile())
+  const again = await mine.open(id)
   expect(again.outcome).toEqual(result)
   await mine.use(() => again.recordOutcome({ ...again.outcome, notes: 'In isolation' }))
   await ask('POST', `/alerts/${id}/comments`, { body: 'Where is he?', client_uuid: 'c' })
@@ -276,34 +250,32 @@ it('keeps what waits in sight after a reload, so that the next change starts fro
 it('shows a closing in every list at once, and until a list that knows of it has arrived', async () => {
   const id = await raise('listed')
   const mine = await takePhone(SUPERVISOR)
-  const alert = mine.use(({ openAlert }) => openAlert(id))
-  await mine.use(() => alert.loadCaseFile())
+  const alert = await mine.open(id)
   const listed = (await caseFile(id)).alert
-  const toldAt = mine.use(({ momentNow }) => momentNow())
+  const toldAt = await mine.use(({ momentNow }) => momentNow())
   const shown = () =>
     mine.use(({ alertWithUnsent, unsentShift }) => [
       alertWithUnsent(listed, toldAt).status,
       unsentShift(({ status }) => status !== 'CLOSED', toldAt),
     ])
-  expect(shown()).toEqual(['OPEN', 0])
+  expect(await shown()).toEqual(['OPEN', 0])
   mine.setOnline(false)
   await mine.use(() => alert.acknowledge())
-  expect(shown()).toEqual(['ACKNOWLEDGED', 0])
+  expect(await shown()).toEqual(['ACKNOWLEDGED', 0])
   await mine.use(() => alert.close({ close_category: 'RESOLVED' }))
-  expect(shown()).toEqual(['CLOSED', -1])
+  expect(await shown()).toEqual(['CLOSED', -1])
   await mine.reconnect()
-  expect([mine.left(), ...shown()]).toEqual([0, 'CLOSED', -1])
+  expect([mine.left(), ...(await shown())]).toEqual([0, 'CLOSED', -1])
   await reopen(id)
   const later = (await caseFile(id)).alert
-  expect(mine.use(({ alertWithUnsent, momentNow }) => alertWithUnsent(later, momentNow()))).toBe(later)
+  expect(await mine.use(({ alertWithUnsent, momentNow }) => alertWithUnsent(later, momentNow()))).toBe(later)
 })
 
 it('adds a finding to the outcome that a colleague has recorded meanwhile, and undoes none of his', async () => {
   const id = await raise('judged together')
   await ask('POST', `/alerts/${id}/case-outcome`, { case_classification: 'SUSPECTED', lab_status: 'PENDING' })
   const mine = await takePhone(SUPERVISOR)
-  const alert = mine.use(({ openAlert }) => openAlert(id))
-  await mine.use(() => alert.loadCaseFile())
+  const alert = await mine.open(id)
   mine.setOnline(false)
   await mine.use(() => alert.recordOutcome({ ...alert.outcome, clinical_outcome: 'RECOVERED' }))
   await ask('POST', `/alerts/${id}/case-outcome`, {
@@ -370,8 +342,7 @@ it.each<
   const id = await raise(command)
   for (const decide of before) await decide(id)
   const mine = await takePhone(NATIONAL)
-  const alert = mine.use(({ openAlert }) => openAlert(id))
-  await mine.use(() => alert.loadCaseFile())
+  const alert = await mine.open(id)
   mine.setOnline(false)
   await mine.use(() => act(alert))
   for (const decide of meanwhile) await decide(id)
@@ -386,8 +357,7 @@ it.each<
 it('closes an alert again out of the queue that was closed and reopened there too', async () => {
   const id = await raise('closed twice')
   const mine = await takePhone(NATIONAL)
-  const alert = mine.use(({ openAlert }) => openAlert(id))
-  await mine.use(() => alert.loadCaseFile())
+  const alert = await mine.open(id)
   mine.setOnline(false)
   await mine.use(() => alert.close({ close_category: 'RESOLVED' }))
   await mine.use(() => alert.reopen('Fever again'))
@@ -403,8 +373,7 @@ it('carries a follow-up on without a network, and leaves it out of what is marke
   const id = await raise('followed up')
   const [begun, other] = [await addBlocker(id, 'f-begun'), await addBlocker(id, 'f-other')]
   const mine = await takePhone(SUPERVISOR)
-  const alert = mine.use(({ openAlert }) => openAlert(id))
-  await mine.use(() => alert.loadCaseFile())
+  const alert = await mine.open(id)
   mine.setOnline(false)
   await mine.use(() => alert.updateFollowup(begun, { status: 'IN_PROGRESS' }))
   const needless = { resolution: 'NOT_APPLICABLE' as const, reason: 'Nobody sat near him' }
@@ -424,8 +393,7 @@ it('does not begin a follow-up again that a colleague has found needless', async
   const id = await raise('needless')
   const followup = await addBlocker(id)
   const mine = await takePhone(SUPERVISOR)
-  const alert = mine.use(({ openAlert }) => openAlert(id))
-  await mine.use(() => alert.loadCaseFile())
+  const alert = await mine.open(id)
   mine.setOnline(false)
   await mine.use(() => alert.updateFollowup(followup, { status: 'IN_PROGRESS' }))
   await ask('POST', `/alert-followups/${followup}/resolve-blocker`, {
@@ -442,8 +410,7 @@ it.each(['at once', 'later'])(
   async (when) => {
     const id = await raise('closed by two')
     const mine = await takePhone(SUPERVISOR)
-    const alert = mine.use(({ openAlert }) => openAlert(id))
-    await mine.use(() => alert.loadCaseFile())
+    const alert = await mine.open(id)
     mine.setOnline(when === 'at once')
     if (when === 'at once') await close(id)
     await mine.use(() => alert.close({ close_category: 'RESOLVED', close_note: 'His wife is ill too' }))

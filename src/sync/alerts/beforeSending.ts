@@ -1,3 +1,4 @@
+import { listedIn } from '@/core/http'
 import type { AlertView } from '@/db/alertTypes'
 import { getDeviceId } from '@/db/device'
 import { contradictions, isSame, merge } from '@/db/merge'
@@ -103,9 +104,8 @@ async function findAgain({ alert_uuid, alert_id, uid }: AlertWrite): Promise<num
   const stored = await dbGet(STORES.ALERTS, alert_uuid!).catch(() => null)
   // Raised here, it is this device that sends it again.
   if (stored?.device_id === getDeviceId()) await forgetNumber(STORES.ALERTS, alert_uuid!, alert_id)
-  const { body } = await alertApiRequest('GET', '/alerts?per_page=100', { uid })
-  const { items = [] } = (body?.data ?? {}) as { items?: AlertView[] }
-  return items.find(({ client_uuid }) => client_uuid === alert_uuid)?.id ?? null
+  const listed = listedIn<AlertView>(await alertApiRequest('GET', '/alerts?per_page=100', { uid }))
+  return listed?.items.find(({ client_uuid }) => client_uuid === alert_uuid)?.id ?? null
 }
 
 /** A server that was restored may have lost the alert until somebody sends it again. */
