@@ -31,6 +31,9 @@ export const POE_ROLES: readonly string[] = Object.freeze([
   'SCREENER',
 ])
 
+/** They look after the posts of a district, a province or the country. */
+const AREA_ROLES: readonly string[] = ['NATIONAL_ADMIN', 'PHEOC_OFFICER', 'DISTRICT_SUPERVISOR']
+
 /** What the checks read of a user; a stored record may lack any of it. */
 export interface RoleHolder {
   role_key?: string | null
@@ -38,6 +41,9 @@ export interface RoleHolder {
 
 export const isKnownRole = (role: unknown): role is Role =>
   typeof role === 'string' && Object.hasOwn(ROLES, role)
+
+export const looksAfterArea = (user: RoleHolder | null | undefined): boolean =>
+  AREA_ROLES.includes(String(user?.role_key).toUpperCase())
 
 export const isNationalAdmin = (user: RoleHolder | null | undefined): boolean =>
   user?.role_key === ROLES.NATIONAL_ADMIN

@@ -1,5 +1,6 @@
 import { messageOf } from '@/core/errors'
 import { parseRecordTime } from '@/core/recordTime'
+import { sameCountry } from '@/access/countryNames'
 import { readSignedInUser } from '@/access/session'
 import { inTransaction, plainCopy } from '@/db/operations'
 import type { SyncFields, SyncStatus } from '@/db/recordTypes'
@@ -210,20 +211,9 @@ export function inBackoff(record: SyncFields, now = serverClock()): boolean {
   return elapsed >= 0 && elapsed < wait
 }
 
-/** The one country name that records may carry in place of a user's country code. */
-const TENANT_ALIASES: Readonly<Record<string, string>> = {
-  QL: 'QUELARI',
-  QT: 'DORNESA',
-  QH: 'SORVATH',
-  QB: 'IBRELIA',
-}
-
 /** Whether the signed-in user may upload a record; nobody signed in, nothing goes out. */
 export function inTenantScope(record: { country_code?: unknown }): boolean {
   const user = readSignedInUser()
   if (!user.id) return false
-  const own = String(user.country_code ?? '').toUpperCase()
-  const theirs = String(record.country_code ?? '').toUpperCase()
-  if (!own || !theirs || own === theirs) return true
-  return Object.hasOwn(TENANT_ALIASES, own) && TENANT_ALIASES[own] === theirs
+  return !user.country_code || !record.country_code || sameCountry(user.country_code, record.country_code)
 }

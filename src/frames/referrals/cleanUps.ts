@@ -1,3 +1,4 @@
+import { sameCountry } from '@/access/countryNames'
 import { readSignedInUser } from '@/access/session'
 import { countryOf, isInUserScope } from '@/access/scope'
 import { messageOf } from '@/core/errors'
@@ -9,7 +10,7 @@ import { hasUnsentWork } from '@/db/serverCopy'
 import { casesOfReferral } from '@/records/casesOfReferral'
 import { sendScreeningAgain } from '@/sync/screeningTransmission'
 import { hidden, hideCase, restoreCasesOf, restored } from './hiding'
-import { deviceScope, sameCountry } from './queueScope'
+import { deviceScope } from './queueScope'
 import type { ReferralItem } from './serverReferrals'
 import { findReferrals, summaryOf, type ReferralSummary } from './storedReferrals'
 

@@ -1,5 +1,7 @@
 import { parseRecordTime } from '@/core/recordTime'
 import type { ReferralNotification, ReferralPriority, ReferralStatus, SyncStatus } from '@/db/recordTypes'
+import { searchWords, type Searched } from '@/frames/register/search'
+import { urgencyRank } from '@/records/referralOrder'
 
 /** A referral as the queue shows it. */
 export interface QueueRow {
@@ -64,10 +66,6 @@ export const toQueueRow = (stored: ReferralNotification): QueueRow => ({
   _fromCache: true,
 })
 
-export const PRIORITY_RANK: Readonly<Record<string, number>> = { CRITICAL: 0, HIGH: 1, NORMAL: 2 }
-const rankOf = (priority: string): number =>
-  Object.hasOwn(PRIORITY_RANK, priority) ? PRIORITY_RANK[priority]! : 99
-
 /** What decides a referral's place in the queue. */
 export interface Place {
   status: string
@@ -83,7 +81,7 @@ export interface Place {
 export function comparePlaces(a: Place, b: Place): number {
   const closed = Number(a.status === 'CLOSED') - Number(b.status === 'CLOSED')
   if (closed) return closed
-  const urgency = a.status === 'CLOSED' ? 0 : rankOf(a.priority) - rankOf(b.priority)
+  const urgency = a.status === 'CLOSED' ? 0 : urgencyRank(a.priority) - urgencyRank(b.priority)
   return urgency || b.created - a.created
 }
 
@@ -99,25 +97,17 @@ export function inQueueOrder(rows: Iterable<QueueRow>): QueueRow[] {
   return placed.sort(comparePlaces).map(({ row }) => row)
 }
 
-/** Whether every word of a search occurs somewhere in the referral, in any order. */
-export function searchTest(search: string): (row: QueueRow) => boolean {
-  const words = search.toLowerCase().split(/\s+/).filter(Boolean)
-  if (!words.length) return () => true
-  return (row) => {
-    const text = [
-      row.traveler_full_name,
-      row.gender,
-      row.priority,
-      row.notification_status,
-      row.poe_code,
-      row.reason_code,
-      row.screener_name,
-      row.traveler_direction,
-      row.notification_uuid,
-    ]
-      .filter(Boolean)
-      .join(' ')
-      .toLowerCase()
-    return words.every((word) => text.includes(word))
-  }
-}
+/** What a search finds a referral by. */
+export const searchedIn = (row: QueueRow): Searched => ({
+  uuid: row.notification_uuid,
+  words: searchWords(
+    row.traveler_full_name,
+    row.gender,
+    row.priority,
+    row.notification_status,
+    row.poe_code,
+    row.reason_code,
+    row.screener_name,
+    row.traveler_direction,
+  ),
+})

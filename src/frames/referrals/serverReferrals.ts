@@ -11,6 +11,7 @@ import { STORES } from '@/db/schema'
 import { asServerCopy } from '@/db/serverCopy'
 import { isFinished } from '@/records/caseOutcome'
 import { casesNow } from '@/records/casesOfReferral'
+import { isLaterStep } from '@/records/referralOrder'
 import { HIGH_FEVER_C } from '@/records/temperature'
 import { callNotifier } from '@/services/callNotifier'
 import { noteForOfficer, officerOf } from '@/sync/caseNotices'
@@ -137,10 +138,6 @@ export const mirrorRow = (item: ReferralItem & { notification_uuid: string }): R
   updated_at: serverNow(),
 })
 
-const STEPS: readonly string[] = ['OPEN', 'IN_PROGRESS', 'CLOSED']
-const isLater = (status: string | null | undefined, than: string) =>
-  STEPS.indexOf(status ?? '') > STEPS.indexOf(than)
-
 /** A hidden row that only the server's silence had hidden. */
 const mayComeBack = ({ deleted_at, deleted_reason }: ReferralNotification): boolean =>
   Boolean(deleted_at) && deleted_reason !== 'DUPLICATE' && deleted_reason !== 'DISMISSED'
@@ -195,7 +192,7 @@ function mergedReferral(stored: ReferralNotification, item: ReferralItem): Refer
   if (!hasNews) return null
   const changes = saidBy(item)
   // A referral never goes back: this device may have finished a case that the server has yet to receive.
-  if (isLater(stored.status, item.notification_status ?? 'CLOSED')) delete changes.status
+  if (isLaterStep(stored.status, item.notification_status ?? 'CLOSED')) delete changes.status
   if (isOwn) changes.server_uuid = item.notification_uuid
   const isKnown =
     isUpToDate(stored) &&

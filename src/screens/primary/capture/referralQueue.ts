@@ -1,6 +1,7 @@
 import { dbGetByIndex, dbGetMany } from '@/db/operations'
 import type { PrimaryScreening, ReferralNotification } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
+import { urgencyRank } from '@/records/referralOrder'
 
 export interface QueuedReferral {
   referral: ReferralNotification
@@ -8,13 +9,9 @@ export interface QueuedReferral {
   screening: PrimaryScreening | null
 }
 
-const URGENCY = ['CRITICAL', 'HIGH', 'NORMAL']
-const urgencyOf = ({ priority }: ReferralNotification) =>
-  URGENCY.includes(priority) ? URGENCY.indexOf(priority) : URGENCY.length
-
 /** The most urgent first, then the latest. */
 function inOrder(one: ReferralNotification, other: ReferralNotification): number {
-  const urgency = urgencyOf(one) - urgencyOf(other)
+  const urgency = urgencyRank(one.priority) - urgencyRank(other.priority)
   if (urgency) return urgency
   const [earlier, later] = [other.created_at ?? '', one.created_at ?? '']
   return earlier === later ? 0 : earlier > later ? 1 : -1

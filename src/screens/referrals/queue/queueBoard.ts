@@ -1,4 +1,5 @@
-import { searchTest, type QueueRow } from '@/frames/referrals/queueRow'
+import { searchedIn, type QueueRow } from '@/frames/referrals/queueRow'
+import { searchTest } from '@/frames/register/search'
 
 export type QueueTab = 'ALL' | 'OPEN' | 'IN_PROGRESS' | 'CLOSED' | 'DAMAGED'
 
@@ -19,7 +20,7 @@ export function queueBoard(rows: readonly QueueRow[], tab: QueueTab, search: str
   const passes = searchTest(search)
   const isOnTab = ({ notification_status }: QueueRow) =>
     tab === 'ALL' || tab === 'DAMAGED' || notification_status === tab
-  const found = rows.filter((row) => isOnTab(row) && passes(row))
+  const found = rows.filter((row) => isOnTab(row) && passes(searchedIn(row)))
   const open = found.filter((row) => row.notification_status === 'OPEN')
   return {
     found,

@@ -5,6 +5,7 @@ import { DISEASES } from '@/intelligence/diseases'
 import type { EnhancedScoreResult } from '@/intelligence/engine/types'
 import { hapticCritical, hapticWarning } from '@/plugins/haptics'
 import type { CaseFormState } from '../caseFormState'
+import { log } from '../log'
 import { exposureRows } from '../exposures/exposureAnswers'
 import { notifyHighRisk, notifyOverride } from '../notices'
 import { takeDraft } from '../record/formDraft'
@@ -12,9 +13,6 @@ import { goToStep, type StepSaves } from '../record/stepSaves'
 import { isTemperatureSound } from '../symptoms/symptomRows'
 import { analysisSources, followRisk, presentSymptoms } from './analysisRules'
 import { conclude, discardAnalysis, isMissing, isOutdated, weighDeclarations } from './conclusions'
-
-const log = (level: 'log' | 'warn' | 'error', message: string, detail: unknown = '') =>
-  console[level](`[SecondaryScreening] ${message}`, detail)
 
 /** Nobody waits for the log, but an officer for the result. */
 const LOG_AFTER_MS = 1000

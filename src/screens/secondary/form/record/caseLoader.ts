@@ -1,3 +1,4 @@
+import { looksAfterArea } from '@/access/roles'
 import { readSignedInUser } from '@/access/session'
 import { resolveOwnCountryCode } from '@/core/deployment'
 import { messageOf } from '@/core/errors'
@@ -8,6 +9,7 @@ import { CASE_LISTS, type CaseListName } from '@/records/caseFields'
 import { currentCode, isFinished, LEGACY_ACTION_MAP, LEGACY_DISPOSITION_MAP } from '@/records/caseOutcome'
 import { normaliseSyndromeCode } from '@/records/caseSyndromes'
 import { emptyCaseForm, resetCase, type CaseFormState, type KnownScreening } from '../caseFormState'
+import { log } from '../log'
 import { defaultDestinationDistrict } from '../profile/destination'
 import { caseToProfile, caseToVitals, yearOf } from '../profile/profileFields'
 import { adoptReading, ensureSymptomRows, highFeverRow, preseedQuickSymptoms } from '../symptoms/symptomRows'
@@ -16,16 +18,10 @@ import { holdCase } from './caseUpload'
 import { applyDraftName, draftOf, formNow, layOver } from './formDraft'
 import { activeOfficer } from './officer'
 
-const log = (level: 'log' | 'warn' | 'error', message: string, detail: unknown = '') =>
-  console[level](`[SecondaryScreening] ${message}`, detail)
-
-/** Their work spans several points of entry. */
-const ROVING_ROLES = ['NATIONAL_ADMIN', 'PHEOC_OFFICER', 'DISTRICT_SUPERVISOR']
-
 function isOfAnotherPoe({ notification }: CaseFormState): boolean {
-  const { poe_code: own, role_key } = readSignedInUser()
-  const theirs = notification?.poe_code
-  if (!own || !theirs || own === theirs || ROVING_ROLES.includes(String(role_key).toUpperCase())) return false
+  const user = readSignedInUser()
+  const [own, theirs] = [user.poe_code, notification?.poe_code]
+  if (!own || !theirs || own === theirs || looksAfterArea(user)) return false
   log('warn', `POE mismatch — user: ${own} notif: ${theirs}`)
   return true
 }

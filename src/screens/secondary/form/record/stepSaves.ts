@@ -8,6 +8,7 @@ import { openCaseOn, saveCase, type CaseSave, type SavedCase } from '@/records/c
 import { noteForOfficer } from '@/sync/caseNotices'
 import type { CaseFormHost } from '../caseFormHost'
 import type { CaseFormState, StepNumber } from '../caseFormState'
+import { log } from '../log'
 import { defaultDestinationDistrict } from '../profile/destination'
 import { profileFaults } from '../profile/profileChecks'
 import { profileToCase, temperatureToCase } from '../profile/profileFields'
@@ -17,9 +18,6 @@ import { forgetDraftName, takeDraft } from './formDraft'
 import { activeOfficer, SESSION_EXPIRED } from './officer'
 
 const NOT_SAVED = 'Could not save. Please try again.'
-
-const log = (level: 'log' | 'warn' | 'error', message: string, detail: unknown = '') =>
-  console[level](`[SecondaryScreening] ${message}`, detail)
 
 export function goToStep(state: CaseFormState, step: StepNumber): void {
   state.currentStep = step

@@ -1,0 +1,3 @@
+/** What the case form notes for whoever looks into a case afterwards. */
+export const log = (level: 'log' | 'warn' | 'error', message: string, detail: unknown = ''): void =>
+  console[level](`[SecondaryScreening] ${message}`, detail)
