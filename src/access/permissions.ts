@@ -3,7 +3,7 @@ import { isKnownRole, isNationalAdmin, type Role, type RoleHolder } from './role
 const EVERY_ROLE = ['*'] as const
 
 /** Who holds a permission. `NATIONAL_ADMIN` holds every one, so an empty list means "nobody else". */
-export const PERMISSIONS = Object.freeze({
+const PERMISSIONS = Object.freeze({
   dashboard: EVERY_ROLE,
   sync: EVERY_ROLE,
   directory: EVERY_ROLE,
@@ -118,7 +118,7 @@ export function canAccess(permission: string, user: RoleHolder | null | undefine
   return holders.includes('*') || holders.includes(user.role_key)
 }
 
-export const ROUTED_LEVEL_ROLES: Readonly<Record<string, readonly Role[]>> = Object.freeze({
+const ROUTED_LEVEL_ROLES: Readonly<Record<string, readonly Role[]>> = Object.freeze({
   POE: ['POE_ADMIN', 'DISTRICT_SUPERVISOR', 'PHEOC_OFFICER', 'NATIONAL_ADMIN'],
   DISTRICT: ['DISTRICT_SUPERVISOR', 'PHEOC_OFFICER', 'NATIONAL_ADMIN'],
   PHEOC: ['DISTRICT_SUPERVISOR', 'PHEOC_OFFICER', 'NATIONAL_ADMIN'],

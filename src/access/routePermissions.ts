@@ -1,7 +1,7 @@
 import type { Permission } from './permissions'
 
 /** The permission that a screen's route asks for. A route that is not named here asks for none. */
-export const ROUTE_PERMISSIONS: Readonly<Record<string, Permission>> = Object.freeze({
+const ROUTE_PERMISSIONS: Readonly<Record<string, Permission>> = Object.freeze({
   Home: 'dashboard',
   Welcome: 'dashboard',
   DiseaseInteligence: 'admin.diseases',

@@ -7,13 +7,13 @@ const ANDROID_HINT_KEY = 'poe.nonios_hint_dismissed_at'
 const ANDROID_HINT_REST_MS = 14 * DAY_MS
 
 /** Also finds an iPad in desktop mode, which calls itself a Macintosh. */
-export function isIos(): boolean {
+function isIos(): boolean {
   if (typeof navigator === 'undefined') return false
   const { userAgent, maxTouchPoints } = navigator
   return /iphone|ipad|ipod/i.test(userAgent) || (/macintosh/i.test(userAgent) && maxTouchPoints > 1)
 }
 
-export function isStandalone(): boolean {
+function isStandalone(): boolean {
   try {
     return (
       (navigator as { standalone?: boolean }).standalone === true ||
@@ -25,7 +25,7 @@ export function isStandalone(): boolean {
   }
 }
 
-export const shouldShowIosInstallHint = (): boolean =>
+const shouldShowIosInstallHint = (): boolean =>
   typeof window !== 'undefined' && readText(IOS_HINT_KEY) !== '1'
 
 export const dismissIosInstallHint = (): void => void writeText(IOS_HINT_KEY, '1')

@@ -5,7 +5,7 @@ declare global {
 }
 
 /** A request whose address holds one of these goes on behind the screens. */
-export const BACKGROUND_URL_MARKERS: readonly string[] = Object.freeze([
+const BACKGROUND_URL_MARKERS: readonly string[] = Object.freeze([
   '/sync',
   '/primary-screenings',
   '/secondary-screenings',

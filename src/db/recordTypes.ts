@@ -288,6 +288,3 @@ export interface TracedContact extends SyncFields {
   record_version: number
   created_at?: string
 }
-
-/** Records of stores whose screens are not built yet: the synchronisation fields and whatever else. */
-export type LooseRecord = SyncFields & { [field: string]: unknown }

@@ -117,7 +117,7 @@ async function translateWaiting() {
 }
 
 /** Sends the waiting phrases, one request a language. Never rejects. */
-export async function flushTranslationQueue(): Promise<void> {
+async function flushTranslationQueue(): Promise<void> {
   if (translationQueue.size === 0 || !translationOnline || !hasTranslationService()) return
   if (running) {
     askedAgain = true

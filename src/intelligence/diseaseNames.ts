@@ -60,7 +60,7 @@ const DISEASES_OF_SYNDROME = {
 } as const
 
 /** The syndrome of a case by its leading disease. */
-export const DISEASE_SYNDROME_MAP: Readonly<Record<string, string>> = Object.freeze(
+const DISEASE_SYNDROME_MAP: Readonly<Record<string, string>> = Object.freeze(
   Object.fromEntries(
     Object.entries(DISEASES_OF_SYNDROME).flatMap(([syndrome, ids]) => ids.map((id) => [id, syndrome])),
   ),

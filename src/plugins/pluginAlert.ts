@@ -1,5 +1,5 @@
 /** What went wrong, in words for the officer. "{detail}" is what follows the first ":" of the reason code. */
-export const PLUGIN_FAILURE_CODES: Readonly<Record<string, string>> = Object.freeze({
+const PLUGIN_FAILURE_CODES: Readonly<Record<string, string>> = Object.freeze({
   'camera-import-failed':
     'Camera plugin is not installed in this APK build. Contact your system administrator to reinstall the app.',
   'camera-not-available': 'No camera hardware was found. This device may not have a back-facing camera.',

@@ -9,7 +9,7 @@ type MaybeAlert = Partial<AlertView> | null | undefined
 type Entry = readonly [name: string, matcher: RegExp]
 
 /** Always to be notified. The first entry that matches gives the name. */
-export const IHR_TIER_1: readonly Entry[] = Object.freeze([
+const IHR_TIER_1: readonly Entry[] = Object.freeze([
   ['Smallpox', /smallpox|variola/i],
   ['Poliomyelitis (wild)', /wild[\s_-]?polio|wpv|poliomyel/i],
   [
@@ -20,7 +20,7 @@ export const IHR_TIER_1: readonly Entry[] = Object.freeze([
 ])
 
 /** To be put to the decision instrument. */
-export const IHR_TIER_2: readonly Entry[] = Object.freeze([
+const IHR_TIER_2: readonly Entry[] = Object.freeze([
   ['Cholera', /cholera/i],
   ['Pneumonic plague', /pneumonic[\s_-]?plague|yersinia.*plague/i],
   ['Yellow fever', /yellow[\s_-]?fever|\byf\b/i],
@@ -65,7 +65,7 @@ export interface TierResult {
   reason: string | null
 }
 
-export function alertSearchText(alert: MaybeAlert): string {
+function alertSearchText(alert: MaybeAlert): string {
   if (!alert) return ''
   const disease = alert.top_suspected_disease
   return [
@@ -181,7 +181,7 @@ export function evaluateAnnex2(alert: MaybeAlert): Annex2Assessment {
   return { yes, total: 4, details, meetsThreshold, summary: `${yes} of 4 criteria YES — ${verdict}` }
 }
 
-export const ESCALATION_SLA_HOURS = Object.freeze({ national_to_who_hrs: 24, acknowledge_critical_hrs: 4 })
+const ESCALATION_SLA_HOURS = Object.freeze({ national_to_who_hrs: 24, acknowledge_critical_hrs: 4 })
 
 export interface EscalationAdvice {
   target: 'PHEOC' | 'NATIONAL' | 'WHO' | 'CLOSE' | null
@@ -252,7 +252,7 @@ export function alertScopeOf(user: ScopedUser | null | undefined) {
  * Who answers for an alert, for the note that the alert list shows to everybody else. The war room goes by
  * `canActOnRoutedAlert`, which lets neighbouring levels help out.
  */
-export const ALERT_ACTION_ROLES: Readonly<Record<string, readonly string[]>> = Object.freeze({
+const ALERT_ACTION_ROLES: Readonly<Record<string, readonly string[]>> = Object.freeze({
   DISTRICT: ['DISTRICT_SUPERVISOR', 'PHEOC_OFFICER', 'NATIONAL_ADMIN'],
   PHEOC: ['PHEOC_OFFICER', 'NATIONAL_ADMIN'],
   NATIONAL: ['NATIONAL_ADMIN'],

@@ -62,7 +62,7 @@ export const normaliseDisposition = mapped<string>({
 })
 
 /** What the case form lets through. */
-export const CASE_SYNC_ENUMS = Object.freeze({
+const CASE_SYNC_ENUMS = Object.freeze({
   case_status: CASE_STATUSES,
   traveler_gender: ['MALE', 'FEMALE', 'OTHER', 'UNKNOWN'],
   risk_level: RISK_LEVELS,

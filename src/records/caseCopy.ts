@@ -14,7 +14,7 @@ import { flagOf, storeServerItems, timeOf } from './storeItems'
 const STORE = STORES.SECONDARY_SCREENINGS
 
 /** What only the server knows of a case: its officer, its referral there, and what came of it. */
-export interface CaseServerFields {
+interface CaseServerFields {
   opener_name: string | null
   notification_status: string | null
   notification_priority: string | null

@@ -23,7 +23,7 @@ export async function patchEach<S extends SyncedStore>(
 const ASKED_ABOUT: readonly SyncedStore[] = [STORES.PRIMARY_SCREENINGS, STORES.SECONDARY_SCREENINGS]
 
 /** What another uploader gave up on goes back into the queue. */
-export async function rearmFailedRecords(store: SyncedStore): Promise<void> {
+async function rearmFailedRecords(store: SyncedStore): Promise<void> {
   const what = `rearm failed→unsynced for ${store}`
   try {
     const failed = await dbKeysByIndex(store, 'sync_status', 'FAILED')

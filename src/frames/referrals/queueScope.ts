@@ -11,7 +11,7 @@ import { findPoe } from '@/services/poe/poeNames'
 const poes = () => globalThis.POE_MAIN?.poes ?? []
 
 /** The values under which records may name a point of entry. */
-export function poeAliases(poe: string | null | undefined): string[] {
+function poeAliases(poe: string | null | undefined): string[] {
   const entry = findPoe(poe)
   const names = [poe, entry?.poe_code, entry?.poe_name].filter((name): name is string => Boolean(name))
   return [...new Set(names)]

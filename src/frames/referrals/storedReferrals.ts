@@ -12,7 +12,7 @@ import { deviceScope, listScope } from './queueScope'
 
 const STORE = STORES.NOTIFICATIONS
 export const LOCAL_PAGE_SIZE = 200
-export const DAMAGED_REFERRAL_ATTEMPTS = 3
+const DAMAGED_REFERRAL_ATTEMPTS = 3
 
 export interface ReferralSummary extends Place, ScopeCodes {
   uuid: string

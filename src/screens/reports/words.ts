@@ -8,7 +8,7 @@ export function formatNumber(value: unknown): string {
   return Number.isNaN(number) ? '—' : number.toLocaleString('en-GB', { maximumFractionDigits: 3 })
 }
 
-export const SYMPTOM_LABELS: Readonly<Record<string, string>> = {
+const SYMPTOM_LABELS: Readonly<Record<string, string>> = {
   temperature: 'Fever',
   vomiting: 'Vomiting',
   diarrhea: 'Diarrhoea',

@@ -16,7 +16,7 @@ const storedSummary = (row: SelfScreeningSummary): SelfScreeningSummary => ({
   is_flagged: row.is_flagged ? 1 : 0,
 })
 
-export const summaryFromRecord = (reference: string, record: SelfScreeningRecord): SelfScreeningSummary => ({
+const summaryFromRecord = (reference: string, record: SelfScreeningRecord): SelfScreeningSummary => ({
   public_ref: reference,
   name: record.full_name || null,
   sex: record.sex || null,

@@ -6,7 +6,8 @@ import { startServer, type RunningServer } from '@server/app'
 import type { AggregatedSubmission } from '@/db/aggregatedRecords'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbGet, dbPut } from '@/db/operations'
-import type { CaseAlert, LooseRecord } from '@/db/recordTypes'
+import type { StoredFollowup } from '@/db/alertTypes'
+import type { CaseAlert } from '@/db/recordTypes'
 import { diagnose, judgeSchema, type CheckResult } from './diagnostics'
 
 const officer = { id: 6, username: 'poe_secondary', role_key: 'POE_SECONDARY', poe_code: 'QL-KESTREL-001' }
@@ -45,7 +46,7 @@ it('finds what is wrong with the records, and mends what can be mended', async (
     await dbPut('alert_followups', {
       ...makeRecordEnvelope(officer),
       alert_client_uuid,
-    } as unknown as LooseRecord)
+    } as unknown as StoredFollowup)
   await dbPut('aggregated_submissions', {
     client_uuid: '',
     sync_status: 'UNSYNCED',

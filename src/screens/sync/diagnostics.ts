@@ -42,7 +42,7 @@ const fail = (detail: string): Finding => ({ status: 'fail', detail })
 const scanFailed = (message: string) => warn(`Scan failed: ${message}`)
 
 /** The version of the database on this device, or null when it can't be read. */
-export const readDbVersion = async (): Promise<number | null> => (await probeDatabase()).version || null
+const readDbVersion = async (): Promise<number | null> => (await probeDatabase()).version || null
 
 async function checkSession(): Promise<Finding> {
   const { id, username, role_key } = readSignedInUser()

@@ -26,7 +26,7 @@ const whenAny = (count: number, text = String(count)): TileBadge | null =>
 const criticalFirst = (critical: number, open: number): TileBadge | null =>
   critical > 0 ? { text: `${critical} CRIT`, badgeTone: 'red' } : whenAny(open)
 
-export const WELCOME_TILES: readonly WelcomeTile[] = [
+const WELCOME_TILES: readonly WelcomeTile[] = [
   {
     id: 'primary-capture',
     perm: 'screening.capture',

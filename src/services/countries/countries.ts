@@ -7,7 +7,7 @@ interface Subdivision {
   subdivision: string | null
 }
 
-export interface CountryRecord {
+interface CountryRecord {
   code2: string
   code3: string
   name: string

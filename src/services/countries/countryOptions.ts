@@ -1,7 +1,7 @@
 import { resolveOwnCountryCode } from '@/core/deployment'
 
 /** Countries that border one another. An edition for another country completes that country's row. */
-export const NEIGHBOUR_COUNTRIES: Readonly<Record<string, readonly string[]>> = Object.freeze({
+const NEIGHBOUR_COUNTRIES: Readonly<Record<string, readonly string[]>> = Object.freeze({
   QL: ['QB', 'QH', 'QT'],
   QB: ['QL'],
   QH: ['QL'],

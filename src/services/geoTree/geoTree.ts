@@ -58,7 +58,7 @@ function groupByDistrict(nodes: GeoTreeChild[]): ByDistrict {
   return groups
 }
 
-export function rebuildGeoIndexes(): void {
+function rebuildGeoIndexes(): void {
   const tree = heldTree()
   authorities = groupByDistrict(tree.traditional_authorities)
   villages = groupByDistrict(tree.villages)

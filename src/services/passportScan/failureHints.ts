@@ -1,5 +1,5 @@
 /** What the officer reads when a scan ends without a document. A cancelled photo needs no words. */
-export const FAILURE_HINTS = Object.freeze({
+const FAILURE_HINTS = Object.freeze({
   disabled: 'Passport scanning is turned off. Enable it in Settings → Capabilities.',
   'ocr-not-available': 'Text recogniser is unavailable on this device — paste the MRZ or type the name.',
   unbundled: 'OCR is not available in this build — paste the two MRZ lines or type the name.',

@@ -30,7 +30,7 @@ const MRZ_CHAR_MAP = new Map(
   ),
 )
 
-export const cleanMrzLine = (line: string): string =>
+const cleanMrzLine = (line: string): string =>
   Array.from(
     line
       .slice(0, LONGEST_LINE)
@@ -43,7 +43,7 @@ const isMrzText = (line: string) => /^[A-Z0-9<]+$/.test(line)
 const isNear = (line: string, length: number) => Math.abs(line.length - length) <= LENGTH_SLACK
 
 /** How much a cleaned line looks like one of a machine-readable zone; 0 when it can't be one. */
-export function scoreMrzLine(line: string): number {
+function scoreMrzLine(line: string): number {
   if (!isMrzText(line)) return 0
   const fillers = line.split('<').length - 1
   const lengthScore = LINE_LENGTHS.includes(line.length)

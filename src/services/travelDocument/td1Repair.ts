@@ -34,7 +34,7 @@ function lookalikesOf(character: string, digitsOnly: boolean): string[] {
 }
 
 /** The field with the first single change that satisfies its check digit; null when none does or none is needed. */
-export function repairMrzField(text: string, checkDigit: string, digitsOnly: boolean): string | null {
+function repairMrzField(text: string, checkDigit: string, digitsOnly: boolean): string | null {
   if (verifyCheckDigit(text, checkDigit) !== false) return null
   for (const [i, character] of Array.from(text).entries()) {
     for (const candidate of lookalikesOf(character, digitsOnly)) {

@@ -21,7 +21,7 @@ type ApplyOutcome =
   { ok: true } | { ok: false; reason: 'not_native' | 'nothing_to_apply' } | { ok: false; error: string }
 
 /** Restarts the application on the downloaded bundle, so in practice a success never returns. */
-export async function applyDownloadedNow(): Promise<ApplyOutcome> {
+async function applyDownloadedNow(): Promise<ApplyOutcome> {
   if (!isInNativeShell()) return { ok: false, reason: 'not_native' }
   updateState.isApplying = true
   try {
@@ -141,7 +141,7 @@ async function initialise(): Promise<void> {
 let initialised: Promise<void> | undefined
 
 /** Runs once; later calls get the first one's promise. */
-export const init = (): Promise<void> =>
+const init = (): Promise<void> =>
   (initialised ??= initialise().catch((error: unknown) =>
     console.debug('[ota] initialisation failed:', messageOf(error)),
   ))

@@ -9,7 +9,8 @@ import type { AggregatedSubmission } from '@/db/aggregatedRecords'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
 import type { StoredPoeContact } from '@/db/poeContactRecord'
-import type { CaseAlert, LooseRecord, SecondaryCase } from '@/db/recordTypes'
+import type { StoredFollowup } from '@/db/alertTypes'
+import type { CaseAlert, SecondaryCase } from '@/db/recordTypes'
 import { STORE_KEY_PATHS, STORE_NAMES } from '@/db/schema'
 import { saveCase } from '@/records/caseSave'
 import { captureScreening, voidScreening } from '@/records/primaryScreening'
@@ -145,7 +146,7 @@ describe('a run over everything', () => {
       alert_client_uuid: alert.client_uuid,
       action_code: 'CALL',
       action_label: 'Call the district',
-    } as unknown as LooseRecord)
+    } as unknown as StoredFollowup)
     signedIn = { ...officer, id: 4 } // manages the contacts of the airport
     await dbPut('poe_notification_contacts', {
       ...makeRecordEnvelope(officer),

@@ -34,7 +34,7 @@ interface Waiting {
 const LAST_SYNC_KEY = 'poe_last_sync'
 export const readLastSync = (): string | null => readText(LAST_SYNC_KEY)
 
-export const pushRecord = async (
+const pushRecord = async (
   store: CenterStore,
   record: { client_uuid: string },
   user: Sender = readSignedInUser(),

@@ -2,7 +2,7 @@ import { messageOf } from '@/core/errors'
 import { CAPABILITY_KEYS, getValue, setEnabled } from '@/plugins/capabilities'
 import { runTour, type TourStep } from './tourBus'
 
-export const WELCOME_TOUR_VERSION = '2026.04.24-wave1'
+const WELCOME_TOUR_VERSION = '2026.04.24-wave1'
 
 export const WELCOME_TOUR: readonly Partial<TourStep>[] = Object.freeze([
   {

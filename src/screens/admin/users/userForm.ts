@@ -79,7 +79,7 @@ export function typedAccount(form: UserForm) {
 const POE_ROLE = ['province_or_pheoc', 'district_code', 'poe_code'] as const
 export type GeoRequirement = (typeof POE_ROLE)[number]
 
-export const ROLE_GEO_REQUIREMENTS: Readonly<Record<string, readonly GeoRequirement[]>> = Object.freeze({
+const ROLE_GEO_REQUIREMENTS: Readonly<Record<string, readonly GeoRequirement[]>> = Object.freeze({
   SCREENER: POE_ROLE,
   POE_PRIMARY: POE_ROLE,
   POE_SECONDARY: POE_ROLE,

@@ -18,10 +18,7 @@ const PER_PAGE = 50
 
 const utcDay = (date: Date) => date.toISOString().slice(0, 10)
 
-export function historyDateRange(
-  range: HistoryRange,
-  now = new Date(),
-): { date_from?: string; date_to?: string } {
+function historyDateRange(range: HistoryRange, now = new Date()): { date_from?: string; date_to?: string } {
   if (range === 'all') return {}
   const date_to = utcDay(now)
   if (range === 'this_year') return { date_from: `${now.getFullYear()}-01-01`, date_to }

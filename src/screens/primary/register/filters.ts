@@ -108,7 +108,7 @@ export interface Traits extends Searched {
   captured: number
 }
 
-export const capturedAt = (entry: Pick<PrimaryRegisterEntry, 'captured_at'>): number =>
+const capturedAt = (entry: Pick<PrimaryRegisterEntry, 'captured_at'>): number =>
   parseRecordTime(entry.captured_at)?.getTime() ?? -Infinity
 
 const celsiusOf = (

@@ -11,7 +11,7 @@ export interface SecondaryFigures extends CaseFigures {
   diseases: Ranked[]
 }
 
-export const diseaseLabel = (code: string): string =>
+const diseaseLabel = (code: string): string =>
   DISEASES.getDiseaseById(code, { includeLegacy: true })?.name || codeText(code)
 
 export const riskShares = ({ risks, total }: CaseFigures) =>

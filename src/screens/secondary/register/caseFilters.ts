@@ -122,7 +122,7 @@ export const isNarrowed = (filters: CaseFilters): boolean =>
   activeFilterCount(filters) > 0 || filters.status !== null || filters.search !== ''
 
 /** The chosen period on the device's clock and calendar. */
-export function periodRange(
+function periodRange(
   { period, from, to, month, year }: Omit<CaseFilters, 'search'>,
   now = new Date(),
 ): PeriodRange {

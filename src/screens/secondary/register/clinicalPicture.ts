@@ -21,7 +21,7 @@ export interface ScoredCase {
 }
 
 /** Degrees that a living person can have, to two decimals; others count as not measured. */
-export function toCelsius(value: unknown, unit?: unknown): number | null {
+function toCelsius(value: unknown, unit?: unknown): number | null {
   const celsius = celsiusOf(value, unit)
   return celsius !== null && isPlausible(celsius) ? Math.round(celsius * 100) / 100 : null
 }

@@ -15,7 +15,7 @@ interface Connection {
 }
 
 /** Where the platform tells nothing of the connection, it does not count as cellular. */
-export function isCellularConnection(): boolean {
+function isCellularConnection(): boolean {
   const { connection } = navigator as { connection?: Connection }
   return CELLULAR.includes(connection?.type || connection?.effectiveType)
 }

@@ -89,7 +89,7 @@ export function buildSymptomRecords(state: CaseFormState): CaseSymptom[] {
 }
 
 /** The signs of the first screening, by the form's own codes. Signs that the form lacks are passed over. */
-export const QUICK_SYMPTOM_MAP: Readonly<Record<string, readonly string[]>> = {
+const QUICK_SYMPTOM_MAP: Readonly<Record<string, readonly string[]>> = {
   fever: ['fever'],
   respiratory: ['cough', 'difficulty_breathing', 'sore_throat', 'runny_nose'],
   gastrointestinal: ['vomiting', 'diarrhea', 'abdominal_pain', 'nausea'],

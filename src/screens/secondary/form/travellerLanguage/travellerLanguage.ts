@@ -38,7 +38,7 @@ export function setTravellerLang(lang: string): void {
   chosen.value = TRAVELLER_LANGS.find((each) => each === lang) ?? 'en'
 }
 
-export const lookupTravellerLabel = (text: string | null | undefined, lang: string): string | undefined =>
+const lookupTravellerLabel = (text: string | null | undefined, lang: string): string | undefined =>
   text && Object.hasOwn(TRAVELLER_LABELS, text) ? TRAVELLER_LABELS[text]![lang] : undefined
 
 /**
