@@ -1,11 +1,9 @@
 import { onStoreWrites, readingsWanted } from './changes'
-import { dbCount, dbGetMany, dbKeysByIndex, keyOf } from './operations'
+import { dbGetMany, dbKeysByIndex, keyOf } from './operations'
 import { readThrough } from './readThrough'
 import { type StoreIndex, type StoreName, type StoreRecord } from './schema'
 
 export interface Findings<T> {
-  /** How many records the store holds. */
-  total: number
   found: ReadonlyMap<IDBValidKey, T>
 }
 
@@ -30,7 +28,6 @@ export function keepFinding<S extends StoreName, T>(
   const found = new Map<IDBValidKey, T>()
   const changed = new Set<IDBValidKey>()
   let readAt: number | null = null
-  let total: number | null = null
   let running: Promise<Findings<T>> | null = null
 
   const stop = onStoreWrites((writes) => {
@@ -57,11 +54,7 @@ export function keepFinding<S extends StoreName, T>(
     for (const key of keys) changed.delete(key)
     try {
       const records = await dbGetMany(store, keys)
-      keys.forEach((key, at) => {
-        // Only a record that was there before and still is leaves the total as it was for certain.
-        if (!found.has(key) || !records[at]) total = null
-        note(key, records[at])
-      })
+      keys.forEach((key, at) => note(key, records[at]))
     } catch (error) {
       for (const key of keys) changed.add(key)
       throw error
@@ -73,13 +66,9 @@ export function keepFinding<S extends StoreName, T>(
     if (readAt !== wanted) {
       await lookEverywhere()
       readAt = wanted
-      total = null
     }
-    do {
-      while (changed.size) await lookAgain([...changed].slice(0, LOOKED_AT_ONCE))
-      total ??= await dbCount(store)
-    } while (changed.size)
-    return { total, found }
+    while (changed.size) await lookAgain([...changed].slice(0, LOOKED_AT_ONCE))
+    return { found }
   }
 
   const find = () => {

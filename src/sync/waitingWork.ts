@@ -4,7 +4,7 @@ import { dbCountByIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { unsentAlertChanges } from './alerts/alertOutbox'
 import { syncLog } from './events'
-import { getPendingCounts, type PendingCount } from './pendingCounts'
+import { countWaiting, getPendingCounts, type WaitingCount } from './pendingCounts'
 
 /* How much of the work done on this device the server does not have yet, and of which kinds. */
 
@@ -18,17 +18,18 @@ const OTHER_STORES = {
 } as const
 type OtherStore = keyof typeof OTHER_STORES
 
-export interface WaitingWork extends Pick<PendingCount, 'label' | 'pending' | 'synced' | 'stuck4xx'> {
-  key: PendingCount['key'] | OtherStore | 'alert_changes'
+export interface WaitingWork extends Pick<WaitingCount, 'label' | 'pending' | 'stuck4xx'> {
+  key: WaitingCount['key'] | OtherStore | 'alert_changes'
 }
 
 const counters = (Object.keys(OTHER_STORES) as OtherStore[]).map((key) => ({
   key,
   count: oncePerRevision([key], async () => {
-    const [unsynced, failed, synced] = await Promise.all(
-      (['UNSYNCED', 'FAILED', 'SYNCED'] as const).map((status) => dbCountByIndex(key, 'sync_status', status)),
-    )
-    return { pending: unsynced! + failed!, synced: synced!, stuck4xx: failed! }
+    const [unsynced, failed] = await Promise.all([
+      dbCountByIndex(key, 'sync_status', 'UNSYNCED'),
+      dbCountByIndex(key, 'sync_status', 'FAILED'),
+    ])
+    return { pending: unsynced + failed, stuck4xx: failed }
   }),
 }))
 
@@ -37,13 +38,13 @@ export async function countWaitingWork(): Promise<WaitingWork[]> {
   const others = counters.map(async ({ key, count }): Promise<WaitingWork> => {
     const found = await count().catch((error: unknown) => {
       syncLog('warn', `countWaitingWork ${key}`, messageOf(error))
-      return { pending: 0, synced: 0, stuck4xx: 0 }
+      return { pending: 0, stuck4xx: 0 }
     })
     return { key, label: OTHER_STORES[key], ...found }
   })
-  const changes = { pending: unsentAlertChanges(), synced: 0, stuck4xx: 0 }
+  const changes = { pending: unsentAlertChanges(), stuck4xx: 0 }
   return [
-    ...(await getPendingCounts()),
+    ...(await countWaiting()),
     ...(await Promise.all(others)),
     { key: 'alert_changes', label: 'Changes to alerts', ...changes },
   ]
@@ -51,3 +52,7 @@ export async function countWaitingWork(): Promise<WaitingWork[]> {
 
 export const totalWaiting = (work: readonly Pick<WaitingWork, 'pending'>[]): number =>
   work.reduce((sum, { pending }) => sum + pending, 0)
+
+/** How many of this device's records the server has. */
+export const countSynced = async (): Promise<number> =>
+  (await getPendingCounts()).reduce((sum, { synced }) => sum + synced, 0)

@@ -47,13 +47,16 @@ describe('the critical strip', () => {
 })
 
 it.each([
-  [[], 100, 'ok'],
-  [[{ synced: 40, pending: 0 }], 100, 'ok'],
-  [[{ synced: 4000, pending: 1 }], 99, 'warning'],
-  [[{ synced: 0, pending: 3 }], 0, 'critical'],
-])('fills the sync bar only when nothing waits on the phone', (stores, percent, tone) => {
-  expect(syncHealth(stores)).toEqual({ percent, tone })
-})
+  [0, 0, 100, 'ok'],
+  [0, 40, 100, 'ok'],
+  [1, 4000, 99, 'warning'],
+  [3, 0, 0, 'critical'],
+])(
+  'with %i waiting and %i sent the sync bar is full only when nothing waits',
+  (pending, synced, percent, tone) => {
+    expect(syncHealth(pending, synced)).toEqual({ percent, tone })
+  },
+)
 
 it.each([
   [null, ''],

@@ -6,7 +6,6 @@ import type { AlertView } from '@/db/alertTypes'
 import { agoText } from '@/i18n/ago'
 import { poeDisplayName } from '@/services/poe/poeNames'
 import { unsentShift } from '@/sync/alerts/alertChanges'
-import type { WaitingWork } from '@/sync/waitingWork'
 import type { Tone } from '@/ui/tone'
 
 type Counts<Field extends string> = Partial<Record<Field, number | null>>
@@ -124,14 +123,9 @@ export function criticalNotice(
 }
 
 /** How much of what this phone holds has reached the server. Only the phone knows what it has not sent. */
-export function syncHealth(stores: readonly Pick<WaitingWork, 'pending' | 'synced'>[]): {
-  percent: number
-  tone: Tone
-} {
-  const sum = (count: 'pending' | 'synced') => stores.reduce((total, store) => total + store[count], 0)
-  const pending = sum('pending')
+export function syncHealth(pending: number, synced: number): { percent: number; tone: Tone } {
   // Rounded down: a full bar means that nothing waits.
-  const percent = pending === 0 ? 100 : Math.floor((sum('synced') / (sum('synced') + pending)) * 100)
+  const percent = pending === 0 ? 100 : Math.floor((synced / (synced + pending)) * 100)
   if (percent >= 95) return { percent, tone: pending ? 'warning' : 'ok' }
   return { percent, tone: percent >= 80 ? 'warning' : 'critical' }
 }

@@ -7,7 +7,7 @@ import { readJson, writeJson } from '@/core/storage'
 import { pollWhileShown } from '@/frames/pollWhileShown'
 import { useOnline } from '@/frames/useOnline'
 import { momentNow } from '@/sync/alerts/alertChanges'
-import { countWaitingWork, type WaitingWork } from '@/sync/waitingWork'
+import { countSynced, countWaitingWork, totalWaiting, type WaitingWork } from '@/sync/waitingWork'
 import { useWhileShown } from '@/ui/useWhileShown'
 import type { ActivityEvent, HomeSummary, LiveCounters } from './homeFigures'
 
@@ -68,6 +68,8 @@ export function useHomeData() {
     hasEventsFailed: false,
     /** What waits on this phone; null until it has been counted. */
     waiting: null as WaitingWork[] | null,
+    /** How many of its records the server has; looked up only while others wait. */
+    synced: 0,
     isOnline: online.value,
     now: Date.now(),
   })
@@ -128,7 +130,11 @@ export function useHomeData() {
     else home.live = null
   })
 
-  const countWaiting = async () => void (home.waiting = await countWaitingWork())
+  async function countWaiting(): Promise<void> {
+    const waiting = await countWaitingWork()
+    if (totalWaiting(waiting)) home.synced = await countSynced()
+    home.waiting = waiting
+  }
   let isLoaded = false
   useWhileShown(() => {
     home.user = readSignedInUser()

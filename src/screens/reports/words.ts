@@ -2,10 +2,12 @@ import { t } from '@/i18n/displayLanguage'
 
 /* Figures and codes as the reports write them. */
 
+const NUMBERS = new Intl.NumberFormat('en-GB', { maximumFractionDigits: 3 })
+
 /** "2,184"; "—" for what is no number. */
 export function formatNumber(value: unknown): string {
   const number = value == null ? NaN : Number(value)
-  return Number.isNaN(number) ? '—' : number.toLocaleString('en-GB', { maximumFractionDigits: 3 })
+  return Number.isNaN(number) ? '—' : NUMBERS.format(number)
 }
 
 const SYMPTOM_LABELS: Readonly<Record<string, string>> = {

@@ -11,16 +11,10 @@ type ScreeningStore = 'primary_screenings' | 'secondary_screenings'
 interface RowSource<S extends ScreeningStore, Row> {
   store: S
   rowOf: (record: StoreRecord<S>) => Row
-  /**
-   * Hands over the records of the days from one up to another; some may come twice. The first time also those
-   * whose day its index does not know.
-   */
-  eachOfDays: (
-    from: string,
-    before: string,
-    visit: (record: StoreRecord<S>) => void,
-    isFirst: boolean,
-  ) => Promise<void>
+  /** Hands over the records of the days from one up to another; some may come twice. */
+  eachOfDays: (from: string, before: string, visit: (record: StoreRecord<S>) => void) => Promise<void>
+  /** The few whose day no index tells. */
+  eachUndated?: (visit: (record: StoreRecord<S>) => void) => Promise<void>
 }
 
 /**
@@ -31,12 +25,14 @@ export function createDeviceRows<S extends ScreeningStore, Row>({
   store,
   rowOf,
   eachOfDays,
+  eachUndated,
 }: RowSource<S, Row>) {
   const rows = new Map<IDBValidKey, Row>()
   /** The same list as long as nothing in it changes. */
   let list: readonly Row[] | null = null
   const changed = new Set<IDBValidKey>()
   let since = NO_DAY
+  let hasUndated = false
   let readAt = readingsWanted()
   let last: Promise<unknown> = Promise.resolve()
 
@@ -71,12 +67,16 @@ export function createDeviceRows<S extends ScreeningStore, Row>({
     if (readAt !== readingsWanted()) {
       readAt = readingsWanted()
       since = NO_DAY
+      hasUndated = false
       rows.clear()
       list = null
     }
     if (day < since) {
-      await eachOfDays(day, since, note, since === NO_DAY)
+      await eachOfDays(day, since, note)
       since = day
+    } else if (!hasUndated) {
+      await eachUndated?.(note)
+      hasUndated = true
     }
     await lookAgain()
     list ??= [...rows.values()]
@@ -84,7 +84,10 @@ export function createDeviceRows<S extends ScreeningStore, Row>({
   }
 
   return {
-    /** All rows from a day on, and whatever older ones are known. */
+    /**
+     * All rows from a day on, and whatever older ones are known. The few that take long to find come when the
+     * same day is asked for again: the others can be shown meanwhile.
+     */
     readSince(day: string): Promise<readonly Row[]> {
       const own = last.catch(() => {}).then(() => read(day))
       last = own

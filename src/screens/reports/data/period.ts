@@ -31,3 +31,17 @@ export function readingSteps(period: string, now = Date.now()): string[] {
 /** The UTC days up to today, the oldest first. */
 export const lastDays = (count: number, now = Date.now()): string[] =>
   Array.from({ length: count }, (_, at) => utcDay(now - (count - 1 - at) * DAY_MS))
+
+const PARTS = 4
+
+/**
+ * Days in a few parts that are read at the same time: the database looks for the next records while the page
+ * takes the last ones apart.
+ */
+export function partsOf(from: string, before: string, now = Date.now()): [from: string, before: string][] {
+  const start = Date.parse(from)
+  const length = (Date.parse(before) || now) - start
+  if (!(length > PARTS * DAY_MS)) return [[from, before]]
+  const bounds = Array.from({ length: PARTS - 1 }, (_, at) => utcDay(start + ((at + 1) / PARTS) * length))
+  return [from, ...bounds].map((bound, at) => [bound, bounds[at] ?? before])
+}

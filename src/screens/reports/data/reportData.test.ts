@@ -235,6 +235,20 @@ it('follows a case that another device closes; its own unsent work stays', async
   expect(await findSuspects(rows.value as readonly CaseRow[], () => true)).toEqual(['cholera'])
 })
 
+it('has every case of the period, also one that was finished without a risk level', async () => {
+  const cases = { open: 'OPEN', LOW: 'CLOSED', finished: 'DISPOSITIONED' }
+  for (const [client_uuid, case_status] of Object.entries(cases))
+    await dbPut('secondary_screenings', {
+      client_uuid,
+      case_status,
+      poe_code: HERE,
+      risk_level: client_uuid === 'LOW' ? 'LOW' : null,
+      opened_at: daysAgo(3),
+    } as SecondaryCase)
+  serverLists(() => [])
+  expect((await openScreen(CASES)).shown()).toEqual(['LOW', 'finished', 'open'])
+})
+
 it("knows the engine's first choice of this device's own cases", async () => {
   await dbPut('secondary_screenings', {
     client_uuid: 'own',

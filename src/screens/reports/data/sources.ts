@@ -1,14 +1,16 @@
 import { beginningsOf, eachBetween, eachOutside } from '@/db/indexReads'
-import { dbGet } from '@/db/operations'
+import { dbCount, dbCountByIndex, dbGet, dbGetByIndex } from '@/db/operations'
 import { STORES, type StoreName, type StoreRecord } from '@/db/schema'
 import { storeCaseItems, type CaseItem } from '@/records/caseCopy'
 import { storeScreeningItems, type ScreeningItem } from '@/records/screeningCopy'
 import { createDeviceRows } from './deviceRows'
+import { partsOf } from './period'
 import { caseRow, screeningRow } from './rows'
 import { createServerRecords } from './serverRecords'
 
 /* Where the reports get their rows: from the device, and what it lacks from the server. */
 
+const CASE_STORE = STORES.SECONDARY_SCREENINGS
 const BY_DAY = 'poe_code+risk_level+opened_at'
 
 /** Stores what the server listed and counts it, stored or not. */
@@ -28,8 +30,12 @@ const takeInto =
 const screenings = createDeviceRows({
   store: STORES.PRIMARY_SCREENINGS,
   rowOf: screeningRow,
-  eachOfDays: (from, before, visit) =>
-    eachBetween(STORES.PRIMARY_SCREENINGS, 'captured_at', from, before, visit),
+  async eachOfDays(from, before, visit) {
+    const parts = partsOf(from, before)
+    await Promise.all(
+      parts.map(([start, end]) => eachBetween(STORES.PRIMARY_SCREENINGS, 'captured_at', start, end, visit)),
+    )
+  },
 })
 
 export const SCREENINGS = {
@@ -42,25 +48,37 @@ export const SCREENINGS = {
   }),
 }
 
+type VisitCase = (record: StoreRecord<typeof CASE_STORE>) => void
+
+/** Those without a risk level are in no index by day. They are still open, but for a few. */
+async function eachOpenCase(visit: VisitCase): Promise<void> {
+  const open = ['OPEN', 'IN_PROGRESS'].map((status) => dbGetByIndex(CASE_STORE, 'case_status', status))
+  for (const record of (await Promise.all(open)).flat()) visit(record)
+}
+
 const cases = createDeviceRows({
-  store: STORES.SECONDARY_SCREENINGS,
+  store: CASE_STORE,
   rowOf: caseRow,
-  async eachOfDays(from, before, visit, isFirst) {
-    const store = STORES.SECONDARY_SCREENINGS
-    const groups = await beginningsOf(store, BY_DAY)
-    await Promise.all(
-      groups.map((group) => eachBetween(store, BY_DAY, [...group, from], [...group, before], visit)),
-    )
-    // Those without a risk level are still open, but for a few.
-    if (isFirst) await eachOutside(store, BY_DAY, visit)
+  async eachOfDays(from, before, visit) {
+    const groups = await beginningsOf(CASE_STORE, BY_DAY)
+    await Promise.all([
+      eachOpenCase(visit),
+      ...groups.map((group) => eachBetween(CASE_STORE, BY_DAY, [...group, from], [...group, before], visit)),
+    ])
+  },
+  async eachUndated(visit) {
+    const inIndex = dbCountByIndex(CASE_STORE, BY_DAY, IDBKeyRange.lowerBound([]))
+    let others = (await dbCount(CASE_STORE)) - (await inIndex)
+    await eachOpenCase((record) => void (others -= Number(record.risk_level == null)))
+    if (others > 0) await eachOutside(CASE_STORE, BY_DAY, visit)
   },
 })
 
 export const CASES = {
   ...cases,
   ...createServerRecords<CaseItem>({
-    store: STORES.SECONDARY_SCREENINGS,
+    store: CASE_STORE,
     path: '/screening-records',
-    take: takeInto(STORES.SECONDARY_SCREENINGS, cases, storeCaseItems),
+    take: takeInto(CASE_STORE, cases, storeCaseItems),
   }),
 }

@@ -86,10 +86,11 @@ export function useReportData(
     isReading = true
     try {
       const steps = readingSteps(chosen)
-      for (const day of readPeriod === chosen ? steps.slice(-1) : steps) {
+      const last = steps.at(-1)!
+      for (const day of readPeriod === chosen ? [last] : [...steps, last]) {
         await Promise.all(lists.map((list) => list.readSince(user, day)))
         if (!isWanted()) return
-        readUpTo.value = day === steps.at(-1) ? null : day
+        readUpTo.value = day === last ? null : day
         if (lists.some(({ rows }) => rows.value.length)) show()
       }
       readPeriod = chosen
