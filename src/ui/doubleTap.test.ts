@@ -93,12 +93,14 @@ it('a second press that is told before the first click is the second all the sam
   expect(pressed).toEqual(['Save'])
 })
 
-it('a button that stays says what it means', () => {
-  const more = show('More')
-  for (let taps = 0; taps < 3; taps += 1) tap(more)
-  more.textContent = 'Less'
-  tap(more)
-  expect(pressed).toEqual(['More', 'More', 'More'])
+it('a button that stays says what it means, whatever it counts', () => {
+  const button = show('Show')
+  for (const words of ['Show 12', 'Show 8', 'Hide']) {
+    tap(button)
+    button.textContent = words
+  }
+  tap(button)
+  expect(pressed).toEqual(['Show', 'Show 12', 'Show 8'])
 })
 
 it('a neighbour is meant where the first still stands', () => {

@@ -2,11 +2,12 @@
 const DOUBLE_TAP_MS = 500
 const FINGER_PX = 40
 
-/** The control that lies there, whose label counts as itself, and the words by which it says what it does. */
+/** The control that lies there, its label being a part of it, and the words by which it says what it does. */
 function touched(element: Element | null) {
   const hit = element?.closest('a, button, input, label, select, summary, textarea')
   const control = (hit as HTMLLabelElement | null)?.control ?? hit
-  return { control: control ?? element, words: control?.textContent ?? '' }
+  // A count changes with every press.
+  return { control: control ?? element, words: control?.textContent?.replace(/[\d\s]+/g, '') ?? '' }
 }
 
 /**
