@@ -1,29 +1,90 @@
-import { onUnmounted } from 'vue'
+import { effectScope, onBeforeUnmount, ref, toValue, watch, watchEffect, type MaybeRefOrGetter } from 'vue'
 import { readSignedInUser } from '@/access/session'
-import { onPageEvent } from '@/core/pageEvents'
-import { readJson, removeKey, writeJson } from '@/core/storage'
+import { readJson, readText, removeKey, writeText } from '@/core/storage'
+import { isSame, merge } from '@/db/merge'
+import { plainCopy } from '@/db/operations'
+import { t } from '@/i18n/displayLanguage'
+
+/** Nothing while the form is closed. */
+type FormName = MaybeRefOrGetter<string | false | null | undefined>
+
+/** A page that is hidden may never be seen again, and one that goes has no second for a database. */
+const isPageGone = ref(false)
+const look = ({ type }: Event) => void (isPageGone.value = type === 'pagehide' || document.hidden)
+globalThis.document?.addEventListener('visibilitychange', look)
+for (const event of ['pagehide', 'pageshow']) globalThis.window?.addEventListener(event, look)
+
+/** Under its officer's number: phones go from hand to hand. */
+const keyOf = (form: string, officerId: unknown) => `typed.${form}.${officerId}`
+const withoutPasswords = (name: string, value: unknown) => (name === 'password' ? undefined : value)
+
+const openForms = new Set<() => unknown>()
+
+/** What whoever signs out should know, when an open form holds something that is not saved. */
+export const typedNotice = (): string =>
+  [...openForms].some((typed) => typed())
+    ? t('What you have typed and not saved stays on this device until you sign in again.')
+    : ''
+
+/** What the signed-in officer had typed into a form when it went. It is given out once. */
+export function takeTyped<Typed>(form: string): Typed | null {
+  const key = keyOf(form, readSignedInUser().id)
+  const typed = readJson<Typed>(key)
+  removeKey(key)
+  return typed
+}
 
 /**
- * What was typed into a form survives the reload with which the application answers a lost database. It is
- * laid over `values` at once; nobody but the same officer gets it back. With `isTyped` it survives every other
- * reload too, such as that of a page which the phone ended in the background.
+ * Keeps what `typed` gives, null when nothing is typed, for as long as nobody sees the form: the page is hidden,
+ * reloaded or ended, or the screen was left.
  */
-export function keepTyped(form: string, values: object, isTyped?: () => boolean): void {
-  // Whoever opened the form types in it; by the time it is kept, the session may have ended.
-  const key = `typed.${form}.${readSignedInUser().id ?? ''}`
-  Object.assign(values, readJson<object>(key, 'tab'))
-  removeKey(key, 'tab')
-  const keep = () => {
-    if (isTyped?.() ?? true) writeJson(key, values, 'tab')
+export function keepWhileGone(form: FormName, typed: () => object | null): void {
+  const { id } = readSignedInUser()
+  if (!id) return
+  const typedNow = () => (toValue(form) ? typed() : null)
+  const isLeft = ref(false)
+  let kept: { key: string; text: string } | null = null
+  const isStillThere = () => kept !== null && readText(kept.key) === kept.text
+
+  function forget(): void {
+    if (kept && isStillThere()) removeKey(kept.key)
+    kept = null
   }
-  const keepWhileHidden = () => {
-    if (document.visibilityState === 'hidden') keep()
-    else removeKey(key, 'tab')
+  function keep(): void {
+    // Given out meanwhile, it belongs to another form.
+    if (kept && !isStillThere()) return
+    const now = typedNow()
+    if (!now) return forget()
+    kept = { key: keyOf(toValue(form) as string, id), text: JSON.stringify(now, withoutPasswords) }
+    writeText(kept.key, kept.text)
   }
-  const unfollow = onPageEvent('database-lost', keep)
-  if (isTyped) document.addEventListener('visibilitychange', keepWhileHidden)
-  onUnmounted(() => {
-    unfollow()
-    document.removeEventListener('visibilitychange', keepWhileHidden)
+  // It outlives the screen: a save that was under way may still end well, and takes the text away.
+  effectScope(true).run(() =>
+    watchEffect(() => (isLeft.value || isPageGone.value ? keep() : forget()), { flush: 'sync' }),
+  )
+  openForms.add(typedNow)
+  onBeforeUnmount(() => {
+    isLeft.value = true
+    openForms.delete(typedNow)
   })
+}
+
+/**
+ * What is half typed is never lost: it is laid over `values` when its officer opens the form again, with whatever
+ * else has changed in them meanwhile. One line in each form. It goes when the form is saved or given up, that is
+ * when `isTyped` says no, or `form` is empty because a sheet was closed.
+ */
+export function keepTyped(form: FormName, values: MaybeRefOrGetter<object>, isTyped?: () => boolean): void {
+  let from: object = {}
+  watch(
+    () => toValue(form),
+    (name) => {
+      from = plainCopy(toValue(values))
+      const kept = name ? takeTyped<{ from: object; to: object }>(name) : null
+      if (kept) Object.assign(toValue(values), merge(kept.from, kept.to, from))
+    },
+    { immediate: true },
+  )
+  const isChanged = isTyped ?? (() => !isSame(from, toValue(values)))
+  keepWhileGone(form, () => (isChanged() ? { from, to: toValue(values) } : null))
 }

@@ -2,6 +2,7 @@ import type { Router } from 'vue-router'
 import { endSession } from '@/access/session'
 import { t } from '@/i18n/displayLanguage'
 import { confirmDialog } from '@/ui/dialogs'
+import { typedNotice } from './keepTyped'
 
 /** The address changes before the page starts anew. */
 const RELOAD_AFTER_MS = 100
@@ -13,6 +14,7 @@ const RELOAD_AFTER_MS = 100
 export async function leaveSession(router: Router): Promise<void> {
   const isSure = await confirmDialog({
     title: t('Sign out of this session?'),
+    message: typedNotice(),
     confirm: t('Sign Out'),
     danger: true,
   })

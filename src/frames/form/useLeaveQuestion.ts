@@ -15,8 +15,9 @@ export const discardQuestion = (): Question => ({
 })
 
 /**
- * Asks once before a screen with unsaved changes is left, whichever way: its own back button, the phone's,
- * the menu, or closing the page. Takes a form as `createForm` makes it, or anything that knows its changes.
+ * Asks once before a screen with unsaved changes is left, whichever way: its own back button, the phone's or
+ * the menu. Takes a form as `createForm` makes it, or anything that knows its changes. A page that is closed
+ * needs no question: `keepTyped` brings back what was typed.
  */
 export function useLeaveQuestion(
   { isChanged, discard }: { isChanged: () => boolean; discard?: () => void },
@@ -52,14 +53,9 @@ export function useLeaveQuestion(
       leave()
     }
 
-    const warn = (event: BeforeUnloadEvent) => {
-      if (isChanged()) event.preventDefault()
-    }
-    window.addEventListener('beforeunload', warn)
     return () => {
       unlisten()
       unguard()
-      window.removeEventListener('beforeunload', warn)
     }
   })
 }

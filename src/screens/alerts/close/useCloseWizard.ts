@@ -1,4 +1,4 @@
-import { computed, ref, watch } from 'vue'
+import { computed, reactive, ref, watch } from 'vue'
 import type { AlertLifecycle, BlockerResolution } from '@/frames/alerts/alertLifecycle'
 import { merge } from '@/db/merge'
 import { t } from '@/i18n/displayLanguage'
@@ -7,6 +7,7 @@ import type { CaseFile } from '@/records/caseFile'
 import { isOwed } from '@/records/followupState'
 import { tavrinError, tavrinInfo } from '@/ui/toast'
 import { CLOSED_ALREADY } from '../alertWords'
+import { keepTypedAbout } from '../keepTypedAbout'
 import { proposeClose, proposeOutcome, type CloseIntent } from './inference'
 
 const SHORTEST_BULK_REASON = 10
@@ -39,10 +40,10 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
   const intent = ref<CloseIntent | null>(null)
   const outcome = ref(proposeOutcome(null, caseFile()))
   /** As it was proposed, to tell what the officer has filled in himself. */
-  let proposed = { ...outcome.value }
+  const proposed = ref({ ...outcome.value })
   /** What confirming would change of the recorded outcome. A custom closing records only what was filled in. */
   const changes = computed(() => {
-    const isFilledIn = outcomeChanges(proposed, outcome.value).length > 0
+    const isFilledIn = outcomeChanges(proposed.value, outcome.value).length > 0
     return intent.value === 'CUSTOM' && !isFilledIn
       ? []
       : outcomeChanges(caseFile()?.case_outcome, outcome.value)
@@ -63,17 +64,17 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
   function propose(picked: CloseIntent | null): void {
     intent.value = picked
     outcome.value = proposeOutcome(picked, caseFile())
-    proposed = { ...outcome.value }
+    proposed.value = { ...outcome.value }
     request.value = proposeClose(picked)
   }
 
   /** A colleague's result takes the place of what was proposed without it. What was typed here stays. */
   function follow(): void {
     const next = proposeOutcome(intent.value, caseFile())
-    outcome.value = merge(proposed, outcome.value, next)
-    proposed = next
+    outcome.value = merge(proposed.value, outcome.value, next)
+    proposed.value = next
   }
-  watch(caseFile, follow)
+  watch([caseFile, intent], follow)
 
   function reset(): void {
     isConfirmed = false
@@ -83,6 +84,8 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
     goTo('intent')
   }
   watch(isOpen, (open) => open && reset(), { immediate: true })
+  const entries = { step, intent, outcome, proposed, request, isOverridden, overrideReason, bulkReason }
+  keepTypedAbout(lifecycle, () => (isOpen() ? 'closing' : null), reactive(entries))
   watch(
     () => isOpen() && caseFile()?.alert?.status === 'CLOSED',
     (isClosed) => {

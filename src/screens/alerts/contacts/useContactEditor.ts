@@ -1,5 +1,6 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import { readSignedInUser } from '@/access/session'
+import { keepTyped } from '@/frames/keepTyped'
 import { usePoeBundle } from '@/frames/useReferenceData'
 import {
   defaultLevel,
@@ -88,9 +89,13 @@ export function useContactEditor({ contacts, figures, saveContact }: Contacts, f
     return outcome
   }
 
+  const isChanged = () => isOpen.value && JSON.stringify(form.value) !== opened
+  keepTyped(() => isOpen.value && `contact ${form.value.id ?? 'new'}`, form, isChanged)
+
   return {
     /** Whether something typed would be lost. */
-    isChanged: () => isOpen.value && JSON.stringify(form.value) !== opened,
+    isChanged,
+    discard: () => void (isOpen.value = false),
     isOpen,
     isSaving,
     form,

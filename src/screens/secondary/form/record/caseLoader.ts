@@ -5,6 +5,7 @@ import { messageOf } from '@/core/errors'
 import { dbGetByIndex } from '@/db/operations'
 import type { CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { versionOf } from '@/db/recordVersion'
+import { takeTyped } from '@/frames/keepTyped'
 import { CASE_LISTS, type CaseListName } from '@/records/caseFields'
 import { currentCode, isFinished, LEGACY_ACTION_MAP, LEGACY_DISPOSITION_MAP } from '@/records/caseOutcome'
 import { normaliseSyndromeCode } from '@/records/caseSyndromes'
@@ -15,7 +16,7 @@ import { caseToProfile, caseToVitals, yearOf } from '../profile/profileFields'
 import { adoptReading, ensureSymptomRows, highFeverRow, preseedQuickSymptoms } from '../symptoms/symptomRows'
 import { findCase, findReferral, findScreening } from './caseSources'
 import { holdCase } from './caseUpload'
-import { applyDraftName, draftOf, formNow, layOver } from './formDraft'
+import { applyDraftName, draftOf, formNow, layOver, type StoredDraft } from './formDraft'
 import { activeOfficer } from './officer'
 
 function isOfAnotherPoe({ notification }: CaseFormState): boolean {
@@ -208,9 +209,11 @@ export function createCaseLoader(state: CaseFormState, { openCase, analyseAgain 
     }
     if (!record) return
     await resume(state, record)
-    if (!isCurrent() || state.viewOnly) return
+    if (!isCurrent()) return
+    const lastTyped = takeTyped<StoredDraft>(`case ${uuid}`)
+    if (state.viewOnly) return
     const shown = formNow(state)
-    const draft = draftOf(record, userId)
+    const draft = lastTyped ?? draftOf(record, userId)
     layOver(state, shown, draft?.from ?? null, draft?.to ?? shown)
     analyseAgain()
   }

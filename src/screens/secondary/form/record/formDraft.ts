@@ -31,16 +31,24 @@ export function formNow(state: CaseFormState): FormDraft {
   return plainCopy({ ...kept, symptoms: Object.fromEntries(assessed) })
 }
 
-interface StoredDraft {
+export interface StoredDraft {
   /** What the form showed before the officer typed. */
   from: object | null
   to: FormDraft
 }
 
+const draftNow = (state: CaseFormState): StoredDraft => ({ from: state.shown, to: formNow(state) })
+
 /** Under its officer's number: phones and cases go from hand to hand. */
 export const takeDraft = (state: CaseFormState): Record<number, StoredDraft> => ({
-  [state.officerId!]: { from: state.shown, to: formNow(state) },
+  [state.officerId!]: draftNow(state),
 })
+
+/** Null when the form shows the case as it is stored. */
+export function unsavedDraft(state: CaseFormState): StoredDraft | null {
+  const draft = draftNow(state)
+  return isSame(draft.from, draft.to) ? null : draft
+}
 
 /** What this officer had typed when he left the case. Older builds kept the form alone. */
 export function draftOf({ form_draft }: SecondaryCase, officerId: number): StoredDraft | null {

@@ -1,0 +1,96 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createApp, nextTick, reactive, ref, type App } from 'vue'
+import { keepTyped, typedNotice } from './keepTyped'
+
+let officer: number
+vi.mock('@/access/session', () => ({ readSignedInUser: () => ({ id: officer }) }))
+
+const empty = () => ({ name: '', note: '', password: '' })
+let app: App
+
+/** Opens the form of a record, or an empty one. */
+function open(record: string | null = 'new', stored = {}) {
+  const values = reactive({ ...empty(), ...stored })
+  const name = ref(record)
+  app = createApp({ setup: () => (keepTyped(name, values), () => null) })
+  app.mount(document.createElement('div'))
+  return { values, name }
+}
+const pageIs = (state: 'hidden' | 'visible') => {
+  Object.defineProperty(document, 'hidden', { value: state === 'hidden', configurable: true })
+  document.dispatchEvent(new Event('visibilitychange'))
+}
+/** The next page finds what this one had stored when it went. */
+function endPage(go: () => void) {
+  go()
+  const stored = Object.entries({ ...localStorage })
+  app.unmount()
+  pageIs('visible')
+  localStorage.clear()
+  for (const [key, text] of stored) localStorage.setItem(key, String(text))
+}
+
+beforeEach(() => {
+  officer = 1
+  localStorage.clear()
+  pageIs('visible')
+})
+
+it.each([
+  ['a reload', () => window.dispatchEvent(new Event('pagehide'))],
+  ['the end of a hidden page', () => pageIs('hidden')],
+  ['Back', null],
+])('what was typed survives %s, for its officer and once', async (_, go) => {
+  open().values.name = 'Amina'
+  expect(typedNotice()).not.toBe('')
+  if (go) endPage(go)
+  else app.unmount()
+  officer = 2
+  expect(open().values.name).toBe('')
+  officer = 1
+  expect(open('another').values.name).toBe('')
+  expect(open().values.name).toBe('Amina')
+  expect(open().values.name).toBe('')
+})
+
+it('a password never reaches the storage', () => {
+  Object.assign(open().values, { name: 'Amina', password: 'geheim-123' })
+  app.unmount()
+  expect(JSON.stringify(localStorage)).not.toContain('geheim')
+  expect(open().values).toEqual({ ...empty(), name: 'Amina' })
+})
+
+it('only what was typed is laid over a record that a colleague has changed meanwhile', () => {
+  open('7', { name: 'Amina', note: 'calls back' }).values.name = 'Amina O.'
+  app.unmount()
+  expect(open('7', { name: 'Amina', note: 'gone home' }).values).toMatchObject({
+    name: 'Amina O.',
+    note: 'gone home',
+  })
+})
+
+it('a sheet that was closed has given its text up; opened again it starts afresh', async () => {
+  const { name, values } = open()
+  values.name = 'Amina'
+  name.value = null
+  await nextTick()
+  app.unmount()
+  expect(open().values.name).toBe('')
+})
+
+it('a save that ends after its form has gone takes the text away, and leaves a newer one alone', () => {
+  const saving = open().values
+  saving.name = 'Amina'
+  app.unmount()
+  saving.name = ''
+  expect(open().values.name).toBe('')
+
+  const slow = open().values
+  slow.name = 'Grace'
+  app.unmount()
+  open().values.note = 'typed later'
+  app.unmount()
+  slow.name = ''
+  expect(open().values).toMatchObject({ name: 'Grace', note: 'typed later' })
+})
