@@ -73,7 +73,7 @@ export interface PrimaryScreening extends RecordEnvelope {
   gender: 'MALE' | 'FEMALE'
   traveler_full_name: string | null
   temperature_value: number | null
-  temperature_unit: 'C' | null
+  temperature_unit: 'C' | 'F' | null
   symptoms_present: Flag
   /** JSON text of the cardinal signs, in the order in which they were ticked. */
   quick_symptoms_json: string | null

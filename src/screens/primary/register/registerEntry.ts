@@ -1,38 +1,7 @@
 import { isFlagSet } from '@/core/text'
-import type { ScopeCodes } from '@/db/recordTypes'
-import { uploadStateOf, type UploadState } from '@/frames/register/uploadState'
-import {
-  SCREENING_SERVER_FIELDS,
-  type ScreeningServerFields,
-  type StoredScreening,
-} from '@/records/screeningCopy'
+import { uploadStateOf } from '@/frames/register/uploadState'
+import { SCREENING_SERVER_FIELDS, type StoredScreening } from '@/records/screeningCopy'
 import { temperatureFlagFor, toCelsius } from '@/records/temperature'
-
-/** One row of the register, and what its detail sheet starts from. */
-export interface PrimaryRegisterEntry extends ScopeCodes, ScreeningServerFields, UploadState {
-  client_uuid: string
-  gender: string | null
-  traveler_full_name: string | null
-  temperature_value: number | null
-  temperature_unit: string | null
-  temperature_c: number | null
-  temperature_flag: string | null
-  symptoms_present: boolean
-  referral_created: boolean
-  captured_at: string | null
-  captured_timezone: string | null
-  record_status: string
-  void_reason: string | null
-  server_received_at: string | null
-  reference_data_version: string | null
-  device_id: string | null
-  platform: string | null
-  app_version: string | null
-  created_at: string | null
-  updated_at: string | null
-  can_void: boolean | null
-  captured_by_user_id: number | null
-}
 
 const COPIED_FIELDS = [
   ...SCREENING_SERVER_FIELDS,
@@ -56,16 +25,20 @@ const COPIED_FIELDS = [
   'created_at',
   'updated_at',
   'can_void',
-] as const
+] as const satisfies (keyof StoredScreening)[]
+
+type Copied = {
+  [Field in (typeof COPIED_FIELDS)[number]]-?: Exclude<StoredScreening[Field], undefined> | null
+}
 
 const rounded = (celsius: number | null) => (celsius === null ? null : Math.round(celsius * 100) / 100)
 
 /** A stored screening as the register shows it. */
-export function toRegisterEntry(record: StoredScreening): PrimaryRegisterEntry {
+export function toRegisterEntry(record: StoredScreening) {
   const copied = Object.fromEntries(COPIED_FIELDS.map((field) => [field, record[field] ?? null]))
   const celsius = toCelsius(record.temperature_value, record.temperature_unit)
   return {
-    ...(copied as Pick<PrimaryRegisterEntry, (typeof COPIED_FIELDS)[number]>),
+    ...(copied as Copied),
     ...uploadStateOf(record),
     client_uuid: record.client_uuid,
     temperature_c: rounded(celsius),
@@ -76,3 +49,6 @@ export function toRegisterEntry(record: StoredScreening): PrimaryRegisterEntry {
     captured_by_user_id: record.created_by_user_id || record.captured_by_user_id || null,
   }
 }
+
+/** One row of the register, and what its detail sheet starts from. */
+export type PrimaryRegisterEntry = ReturnType<typeof toRegisterEntry>

@@ -53,20 +53,6 @@ export interface SymptomRow {
 
 export type ExposureAnswerRow = Pick<CaseExposure, 'exposure_code' | 'response' | 'details'>
 
-export interface DispositionForm {
-  syndrome_classification: string
-  risk_level: RiskLevel | ''
-  final_disposition: string
-  /** Chosen by the analysis, and gone with it. */
-  is_automatic: boolean
-  /** The verdict on which the officer chose. */
-  decided_on: string
-  officer_notes: string
-  /** A case is always followed up by its district. */
-  followup_required: true
-  followup_assigned_level: 'DISTRICT'
-}
-
 export interface OfficerOverride {
   /** Disease ids in the order in which they were declared, three at most. */
   addedDiseases: string[]
@@ -159,16 +145,19 @@ const emptyCase = () => ({
   /** What the disease sheet shows; it is open while there is something. */
   diseaseDetail: null as DiseaseDetail | null,
 
+  /** A case is always followed up by its district. */
   disposition: {
     syndrome_classification: '',
-    risk_level: '',
+    risk_level: '' as RiskLevel | '',
     final_disposition: '',
+    /** Chosen by the analysis, and gone with it. */
     is_automatic: false,
+    /** The verdict on which the officer chose. */
     decided_on: '',
     officer_notes: '',
-    followup_required: true,
-    followup_assigned_level: 'DISTRICT',
-  } as DispositionForm,
+    followup_required: true as const,
+    followup_assigned_level: 'DISTRICT' as const,
+  },
   actions: [] as CaseAction[],
 })
 
