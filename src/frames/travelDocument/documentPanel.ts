@@ -6,6 +6,8 @@ import { hapticSuccess } from '@/plugins/haptics'
 import type { ProgressDetails, ProgressEvent } from '@/services/passportScan/progress'
 import { isScanMocked } from '@/services/scanMock'
 import { parseTravelDocument, type ParsedTravelDocument } from '@/services/travelDocument/parseTravelDocument'
+import { confirmDialog } from '@/ui/dialogs'
+import { contradictions, type EnteredTraveller } from './contradictions'
 import { CAPTURE_WORDS, type PanelWords } from './panelWords'
 
 const GUIDE_KEY = 'pp_guide_collapsed_v1'
@@ -46,14 +48,18 @@ async function canReadPhotos(): Promise<boolean> {
   return isRecognizerAvailable()
 }
 
-/**
- * Reads a traveller's document by camera, photo or pasted text. `apply` fills a form from it, and says false
- * when there was nothing left to fill.
- */
-export function createDocumentPanel(
-  apply: (found: ParsedTravelDocument) => unknown,
-  words: PanelWords = CAPTURE_WORDS,
-) {
+interface FilledForm {
+  /** Whom the form is about so far. */
+  entered: () => EnteredTraveller
+  /**
+   * Fills the form, and says false when there was nothing left to fill. `isReplacing`: what was entered is
+   * somebody else's or wrong, and the document takes its place.
+   */
+  apply: (found: ParsedTravelDocument, isReplacing: boolean) => unknown
+}
+
+/** Reads a traveller's document by camera, photo or pasted text. */
+export function createDocumentPanel({ entered, apply }: FilledForm, words: PanelWords = CAPTURE_WORDS) {
   const panel = reactive({
     open: false,
     mode: 'menu' as 'menu' | 'paste' | 'result' | 'unavailable',
@@ -147,9 +153,18 @@ export function createDocumentPanel(
     }
   }
 
-  function applyResult(): void {
-    if (!panel.result) return
-    if (apply(panel.result) !== false) hapticSuccess()
+  async function applyResult(): Promise<void> {
+    const found = panel.result
+    if (!found) return
+    const others = contradictions(entered(), found)
+    const question = {
+      title: t("Is this the traveller's document?"),
+      message: `${t('It says something else than what was entered:')}\n${others.join('\n')}`,
+      confirm: t('Yes, take it'),
+      cancel: t('No'),
+    }
+    if (others.length && !(await confirmDialog(question))) return
+    if (apply(found, others.length > 0) !== false) hapticSuccess()
     panel.status = ''
     closeDocumentPanel()
   }

@@ -60,3 +60,7 @@ export function alpha3ToAlpha2(code: string | null | undefined): string {
     .toUpperCase()
   return table.find((country) => country.code3 === code3)?.code2 ?? OF_DOCUMENTS[code3] ?? ''
 }
+
+/** A country by its two letters; the letters where it is unknown. */
+export const countryNamed = (code2: string): string =>
+  table.find((country) => country.code2 === code2)?.name ?? code2

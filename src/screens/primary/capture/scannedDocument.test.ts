@@ -1,30 +1,42 @@
 // @vitest-environment happy-dom
-import { describe, expect, it } from 'vitest'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { createDocumentPanel } from '@/frames/travelDocument/documentPanel'
+import { confirmDialog } from '@/ui/dialogs'
 import { createCaptureForm } from './captureForm'
-import { ageFromBirthDate, applyScannedDocument, removeScannedDocument } from './scannedDocument'
+import {
+  ageFromBirthDate,
+  applyScannedDocument,
+  enteredTraveller,
+  removeScannedDocument,
+} from './scannedDocument'
+
+vi.mock('@/ui/dialogs')
+beforeEach(() => void vi.mocked(confirmDialog).mockReset().mockResolvedValue(true))
 
 const PASSPORT = 'P<FRAERIKSSON<<ANNA<MARIA<<<<<<<<<<<<<<<<<<<\nL898902C36FRA7408122F1204159ZE184226B<<<<<10'
 
 function start() {
   const form = createCaptureForm()
-  const documents = createDocumentPanel((found) => applyScannedDocument(form, found))
-  const paste = (text: string) => {
+  const documents = createDocumentPanel({
+    entered: () => enteredTraveller(form),
+    apply: (found, isReplacing) => applyScannedDocument(form, found, isReplacing),
+  })
+  const paste = async (text: string) => {
     documents.panel.pasted = text
     documents.parsePastedDocument()
-    documents.applyResult()
+    await documents.applyResult()
   }
   return { form, paste, ...documents }
 }
 
 describe('a pasted document', () => {
-  it('fills name, sex and document, but never replaces a chosen sex', () => {
+  it('fills name, sex and document', async () => {
     const { form, paste } = start()
-    form.choose('gender', 'MALE')
-    paste(PASSPORT)
+    await paste(PASSPORT)
+    expect(confirmDialog).not.toHaveBeenCalled()
     expect(form.values).toMatchObject({
       name: 'Anna Maria Eriksson',
-      gender: 'MALE',
+      gender: 'FEMALE',
       document: {
         traveler_nationality_country_code: 'FR',
         travel_document_type: 'PASSPORT',
@@ -35,10 +47,22 @@ describe('a pasted document', () => {
     })
   })
 
-  it("leaves nothing of another traveller's document behind", () => {
+  it('of somebody else changes nothing, or takes the place of what was entered as a whole', async () => {
     const { form, paste } = start()
-    paste(PASSPORT)
-    paste('{"name": "Jane Doe", "passport_no": "X1234567", "dob": "spring 1980"}')
+    form.choose('gender', 'MALE')
+    form.choose('name', 'Peter Eriksson')
+    vi.mocked(confirmDialog).mockResolvedValue(false)
+    await paste(PASSPORT)
+    expect(form.values).toMatchObject({ name: 'Peter Eriksson', gender: 'MALE', document: {} })
+    vi.mocked(confirmDialog).mockResolvedValue(true)
+    await paste(PASSPORT)
+    expect(form.values).toMatchObject({ name: 'Anna Maria Eriksson', gender: 'FEMALE' })
+  })
+
+  it("leaves nothing of another traveller's document behind", async () => {
+    const { form, paste } = start()
+    await paste(PASSPORT)
+    await paste('{"name": "Jane Doe", "passport_no": "X1234567", "dob": "spring 1980"}')
     expect(form.values.name).toBe('Jane Doe')
     expect(form.values.document).toEqual({
       travel_document_type: 'PASSPORT',
@@ -46,22 +70,22 @@ describe('a pasted document', () => {
     })
   })
 
-  it('takes all of it back when another traveller steps up', () => {
+  it('takes all of it back when another traveller steps up', async () => {
     const { form, paste } = start()
-    paste(PASSPORT)
+    await paste(PASSPORT)
     expect(form.values.gender).toBe('FEMALE')
-    paste(PASSPORT.replace('ANNA<MARIA<', 'PETER<<<<<<').replace('2F1', '2M1'))
+    await paste(PASSPORT.replace('ANNA<MARIA<', 'PETER<<<<<<').replace('2F1', '2M1'))
     expect(form.values).toMatchObject({ name: 'Peter Eriksson', gender: 'MALE' })
-    paste('Tom Doe')
+    await paste('Tom Doe')
     expect(form.values).toMatchObject({ name: 'Tom Doe', gender: null })
     expect(form.values.document).toEqual({ travel_document_type: 'PASSPORT' })
     removeScannedDocument(form)
     expect(form.values).toMatchObject({ name: '', document: {}, scanned: null })
   })
 
-  it('says what of it is uncertain', () => {
+  it('says what of it is uncertain', async () => {
     const { form, paste } = start()
-    paste(PASSPORT.replace('740812', '740813'))
+    await paste(PASSPORT.replace('740812', '740813'))
     expect(form.values.scanned?.doubts).toEqual([
       'DOB: The check digit does not fit: compare with the document',
     ])
@@ -70,9 +94,9 @@ describe('a pasted document', () => {
   it.each([
     ['  ', 'Paste an MRZ line, QR payload, or a full name first.'],
     ['0123456789', 'Could not find a name in that text.'],
-  ])('"%s" is explained', (text, message) => {
+  ])('"%s" is explained', async (text, message) => {
     const { panel, paste } = start()
-    paste(text)
+    await paste(text)
     expect(panel.error).toContain(message)
   })
 })

@@ -1,4 +1,5 @@
 import { parseRecordTime } from '@/core/recordTime'
+import type { EnteredTraveller } from '@/frames/travelDocument/contradictions'
 import { t } from '@/i18n/displayLanguage'
 import { alpha3ToAlpha2 } from '@/services/countries/countries'
 import type { ParsedTravelDocument } from '@/services/travelDocument/parseTravelDocument'
@@ -40,13 +41,25 @@ const TAKEN_OVER = [
   ['passport_no', 'Passport No.'],
 ] as const
 
+export const enteredTraveller = ({ values }: CaptureForm): EnteredTraveller => ({
+  name: values.name,
+  sex: values.gender,
+  born: values.document.traveler_dob,
+  nationality: values.document.traveler_nationality_country_code,
+})
+
 /**
- * Fills the form from a document in place of the one before, which may have been somebody else's. A sex that
- * the officer chose stays.
+ * Fills the form from a document in place of the one before. A sex that the officer chose stays, unless the
+ * document `isReplacing` what was entered.
  */
-export function applyScannedDocument(form: CaptureForm, found: ParsedTravelDocument): void {
+export function applyScannedDocument(
+  form: CaptureForm,
+  found: ParsedTravelDocument,
+  isReplacing = false,
+): void {
   removeScannedDocument(form)
   const { values, choose } = form
+  if (isReplacing) choose('gender', null)
   const name = found.name.slice(0, NAME_MAX_LENGTH)
   if (name) choose('name', name)
   const gender = !values.gender && (found.sex === 'MALE' || found.sex === 'FEMALE') ? found.sex : undefined

@@ -6,8 +6,12 @@ import { applyDocScanResult } from './applyDocScan'
 const PASSPORT = 'P<FRAERIKSSON<<ANNA<MARIA<<<<<<<<<<<<<<<<<<<\nL898902C36FRA7408122F1204159ZE184226B<<<<<10'
 
 let state: CaseFormState
-const scan = (text: string, changes = {}) =>
-  applyDocScanResult(state, { kind: 'passport', doc: { ...parseTravelDocument(text)!, ...changes } })
+const scan = (text: string, changes = {}, isReplacing = false) =>
+  applyDocScanResult(state, {
+    kind: 'passport',
+    doc: { ...parseTravelDocument(text)!, ...changes },
+    isReplacing,
+  })
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2026, 2, 20) })
@@ -32,6 +36,19 @@ describe('a scanned passport', () => {
       journey_start_country_code: 'FR',
     })
     expect(scan(PASSPORT)).toBe(false)
+  })
+
+  it('that takes the place of another leaves nothing of its holder behind', () => {
+    scan(PASSPORT)
+    state.profile.phone_number = '0700'
+    scan(PASSPORT, { name: 'Jo Doe', sex: '', dob_iso: '2025-10-10' }, true)
+    expect(state.profile).toMatchObject({
+      traveler_full_name: 'Jo Doe',
+      traveler_gender: '',
+      traveler_dob: '2025-10-10',
+      _age_months: 5,
+      phone_number: '0700',
+    })
   })
 
   it("does not take a citizen's journey to have begun at home", () => {

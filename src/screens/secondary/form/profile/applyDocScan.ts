@@ -1,15 +1,16 @@
 import { messageOf } from '@/core/errors'
+import type { EnteredTraveller } from '@/frames/travelDocument/contradictions'
 import { parseRecordTime } from '@/core/recordTime'
 import { alpha3ToAlpha2 } from '@/services/countries/countries'
 import { resolveOwnCountryCode } from '@/core/deployment'
 import type { ParsedTravelDocument } from '@/services/travelDocument/parseTravelDocument'
 import type { CaseFormState } from '../caseFormState'
-import type { ProfileForm } from './profileForm'
+import { emptyProfile, type ProfileForm } from './profileForm'
 import { monthsBetween, OLDEST } from './travellerAge'
 
 /** What a travel document or a boarding pass says about the traveller. */
 export type DocScan =
-  | { kind: 'passport'; doc: ParsedTravelDocument }
+  | { kind: 'passport'; doc: ParsedTravelDocument; isReplacing?: boolean }
   | {
       kind: 'bcbp'
       name: string
@@ -17,8 +18,26 @@ export type DocScan =
       first_leg: { carrier?: string | null; flight_number?: string | null } | null
     }
 
+export const enteredTraveller = (profile: ProfileForm): EnteredTraveller => ({
+  name: profile.traveler_full_name,
+  sex: profile.traveler_gender,
+  born: profile.traveler_dob,
+  nationality: profile.traveler_nationality_country_code,
+})
+
 const NAME_MAX = 150
 const FLIGHT_MAX = 40
+/** What machine-readable zones say of their holder beside the name. */
+const IDENTITY = [
+  'traveler_gender',
+  'traveler_age_years',
+  'traveler_dob',
+  '_birth_year',
+  '_age_months',
+  'travel_document_type',
+  'travel_document_number',
+  'traveler_nationality_country_code',
+] as const satisfies (keyof ProfileForm)[]
 
 /** What the officer entered stays. Says whether something was written. */
 function fillIfEmpty<Field extends keyof ProfileForm>(
@@ -69,6 +88,15 @@ function fillFromDocument(state: CaseFormState, fill: Fill, doc: ParsedTravelDoc
   if (nationality !== resolveOwnCountryCode()) fill('journey_start_country_code', nationality)
 }
 
+/** Takes out who the traveller is, as far as the document tells it instead. */
+function forgetTraveller(state: CaseFormState, doc: ParsedTravelDocument): void {
+  state.profile.traveler_full_name = ''
+  if (!isMachineRead(doc)) return
+  const blank = emptyProfile()
+  for (const field of IDENTITY) Object.assign(state.profile, { [field]: blank[field] })
+  state.infantMode = false
+}
+
 /** Fills what is still empty in the traveller's profile. Says whether there was anything to fill. */
 export function applyDocScanResult(state: CaseFormState, scan: DocScan): boolean {
   let written = 0
@@ -78,8 +106,10 @@ export function applyDocScanResult(state: CaseFormState, scan: DocScan): boolean
     return isWritten
   }
   try {
-    if (scan.kind === 'passport') fillFromDocument(state, fill, scan.doc)
-    else {
+    if (scan.kind === 'passport') {
+      if (scan.isReplacing) forgetTraveller(state, scan.doc)
+      fillFromDocument(state, fill, scan.doc)
+    } else {
       fill('traveler_full_name', scan.name.slice(0, NAME_MAX))
       if (scan.origin_country?.length === 2) fill('journey_start_country_code', scan.origin_country)
       if (scan.first_leg) {
