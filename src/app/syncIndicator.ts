@@ -1,4 +1,5 @@
 import { computed, onMounted, onUnmounted, readonly, ref } from 'vue'
+import { t, tWith } from '@/i18n/displayLanguage'
 import { onSyncEvent } from '@/sync/events'
 import { countWaitingWork, totalWaiting } from '@/sync/waitingWork'
 import { noteWaiting } from './databaseNotice'
@@ -16,11 +17,13 @@ export const pendingTotal = readonly(pending)
 export const syncState = readonly(state)
 
 const TEXTS: Record<SyncState, () => string> = {
-  offline: () => 'Offline — auto-sync paused',
-  syncing: () => `Syncing… ${pending.value} pending`,
+  offline: () => t('Offline — auto-sync paused'),
+  syncing: () => tWith('Syncing… {count} pending', { count: pending.value }),
   unsynced: () =>
-    stuck.value > 0 ? `${pending.value} pending (${stuck.value} stuck)` : `${pending.value} pending`,
-  synced: () => 'All synced',
+    stuck.value > 0
+      ? tWith('{count} pending ({stuck} stuck)', { count: pending.value, stuck: stuck.value })
+      : tWith('{count} pending', { count: pending.value }),
+  synced: () => t('All synced'),
 }
 export const syncText = computed(() => TEXTS[state.value]())
 

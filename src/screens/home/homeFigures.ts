@@ -1,4 +1,4 @@
-import { tWith } from '@/i18n/displayLanguage'
+import { t, tCount, tWith } from '@/i18n/displayLanguage'
 import { isNationalAdmin } from '@/access/roles'
 import type { SessionRecord } from '@/access/session'
 import { shortAge } from '@/core/age'
@@ -114,11 +114,20 @@ export function criticalNotice(
   { criticalAlerts, criticalReferrals }: Pick<HomeFigures, 'criticalAlerts' | 'criticalReferrals'>,
   live: LiveCounters | null,
 ): string | null {
-  const some = (count: number, thing: string) => `${count} CRITICAL ${thing}${count > 1 ? 's' : ''}`
-  if (isSome(criticalAlerts)) return `${some(criticalAlerts, 'alert')} require immediate attention`
-  if (isSome(criticalReferrals)) return `${some(criticalReferrals, 'referral')} awaiting secondary screening`
+  if (isSome(criticalAlerts))
+    return tCount(
+      criticalAlerts,
+      'CRITICAL alert requires immediate attention',
+      'CRITICAL alerts require immediate attention',
+    )
+  if (isSome(criticalReferrals))
+    return tCount(
+      criticalReferrals,
+      'CRITICAL referral awaiting secondary screening',
+      'CRITICAL referrals awaiting secondary screening',
+    )
   return live?.has_critical_alert === true || live?.queue_critical === true
-    ? 'Critical situation detected'
+    ? t('Critical situation detected')
     : null
 }
 

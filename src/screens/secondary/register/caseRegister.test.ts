@@ -19,6 +19,8 @@ import { isUpToDate } from '@/sync/recordState'
 import { detailOf, loadDetail, type OpenCase } from './caseDetail'
 import { NO_FILTERS, type CaseFilters } from './caseFilters'
 import { caseRegister } from './caseRegister'
+import type { CaseRegisterRow } from './caseRow'
+import { caseSections } from './caseSections'
 import { deleteCase, uploadCase } from './caseUploads'
 
 const STORE = 'secondary_screenings'
@@ -276,4 +278,13 @@ describe('an upload', () => {
     await deleteCase(client_uuid)
     expect([await dbGet(STORE, client_uuid), await dbGet('secondary_symptoms', 's2')]).toEqual([null, null])
   })
+})
+
+it.each<[StoredCase['sync_status'], said: string]>([
+  ['UNSYNCED', '6'],
+  ['FAILED', '6 — QUARANTINED'],
+])('of a case that is %s after six attempts its sheet says "%s"', (sync_status, said) => {
+  const open = detailOf({ sync_status, sync_attempt_count: 6 } as CaseRegisterRow)
+  const facts = caseSections(open, 'overview', undefined).flatMap((section) => section.facts ?? [])
+  expect(facts.find(({ label }) => label === 'Attempts')?.value).toBe(said)
 })

@@ -3,7 +3,7 @@ import { codeText, isFlagSet } from '@/core/text'
 import { fact, lines, timeFact, verbatim } from '@/frames/register/facts'
 import { genderWord, temperatureText } from '@/frames/register/recordWords'
 import { registerDateTime, registerWallClock } from '@/frames/register/registerTimes'
-import { DAMAGED_ATTEMPT_THRESHOLD } from '@/sync/damaged'
+import { isDamaged } from '@/sync/damaged'
 import { t, tCount, tWith } from '@/i18n/displayLanguage'
 import type { GeoTree } from '@/services/geoTree/geoTree'
 import { poeDisplayName } from '@/services/poe/poeNames'
@@ -122,7 +122,7 @@ const diseases = ({ suspected_diseases, is_partial }: OpenCase): CaseSection[] =
 
 function upload(open: OpenCase): CaseSection {
   const attempts = open.sync_attempt_count
-  const isStuck = attempts >= DAMAGED_ATTEMPT_THRESHOLD
+  const isStuck = isDamaged(open)
   return {
     mark: 'S',
     title: 'Sync Status',
