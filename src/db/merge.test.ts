@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { changedFields, contradictions, isSame, merge } from './merge'
+import { changedFields, contradictions, isSame, merge, withArrived } from './merge'
 
 const rows = (...codes: string[]) => codes.map((symptom_code) => ({ symptom_code, is_present: 1 }))
 
@@ -14,7 +14,7 @@ describe('merge', () => {
       'lists go row by row, whatever their keys',
       { symptoms: rows('fever', 'rash') },
       { symptoms: rows('fever', 'cough', 'bleeding').map((row, id) => ({ ...row, id })) },
-      { symptoms: ['fever', 'bleeding', 'rash'] },
+      { symptoms: ['fever', 'rash', 'bleeding'] },
     ],
     [
       'an emptied list keeps what came since',
@@ -56,6 +56,18 @@ it('knows what was changed, and where two changed the same', () => {
     'name',
   ])
   expect(contradictions(base, mine, { ...base, name: 'B' })).toEqual([])
+})
+
+it('knows what has arrived without an answer', () => {
+  const base = { name: 'A', phone: '', notes: '', symptoms: rows('fever', 'cough') }
+  const sent = { ...base, name: 'B', phone: '1', symptoms: rows('fever', 'rash') }
+  const there = { ...base, name: 'C', phone: '1', symptoms: rows('cough', 'rash') }
+  expect(withArrived(base, sent, there)).toEqual({
+    ...base,
+    phone: '1',
+    symptoms: rows('fever', 'rash', 'cough'),
+  })
+  expect(withArrived(base, sent, base)).toEqual(base)
 })
 
 it.each([

@@ -82,19 +82,43 @@ function partsOf(base: unknown, mine: unknown, theirs: unknown): [Fields, Fields
   return was && own && other ? [was, own, other] : null
 }
 
+function put(fields: Fields, name: string, value: unknown): void {
+  if (value === undefined) delete fields[name]
+  else fields[name] = value
+}
+
+/** Rows in the form in which `mine` has them: a map, or a list in which none of its own rows moves. */
+function asIn(mine: unknown, rows: Fields): unknown {
+  if (isFields(mine)) return rows
+  const names = new Set([...Object.keys(rowsBySubject(mine ?? []) ?? {}), ...Object.keys(rows)])
+  return [...names].filter((name) => name in rows).map((name) => rows[name])
+}
+
 /** `theirs` with everything on top that was changed from `base` to `mine`. */
 export function merge<T extends object>(base: object | null | undefined, mine: T, theirs: object): T {
   const [was, own, other] = [(base ?? {}) as Fields, mine as Fields, theirs as Fields]
   const merged: Fields = { ...other }
-  for (const field of changedFields(was, own)) {
+  for (const field of OWN_FIELDS) if (field in own) merged[field] = own[field]
+  const changed = changedFields(was, own)
+  const lists = Object.keys(own).filter((field) => Array.isArray(own[field]) && field in other)
+  for (const field of new Set([...changed, ...lists])) {
     const parts = partsOf(was[field], own[field], other[field])
-    if (parts) {
-      const together = merge(...parts)
-      merged[field] = isFields(own[field]) ? together : Object.values(together)
-    } else if (own[field] === undefined) delete merged[field]
-    else merged[field] = own[field]
+    if (parts) merged[field] = asIn(own[field], merge(...parts))
+    else if (changed.includes(field)) put(merged, field, own[field])
   }
   return merged as T
+}
+
+/** `base` as it is known now: what the other side holds of what was `sent` has arrived, though no answer came. */
+export function withArrived(base: object, sent: object, theirs: object): object {
+  const [was, own, other] = [base as Fields, sent as Fields, theirs as Fields]
+  const known: Fields = { ...was }
+  for (const field of changedFields(was, own)) {
+    const parts = partsOf(was[field], own[field], other[field])
+    if (parts) known[field] = asIn(own[field], withArrived(...parts) as Fields)
+    else if (isSame(own[field], other[field])) put(known, field, own[field])
+  }
+  return known
 }
 
 /** What both sides have changed, each to something else. */

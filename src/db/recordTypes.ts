@@ -35,6 +35,8 @@ export interface SyncFields {
   server_version?: number
   /** What the server held of a record that was edited here: the difference is what is still to be sent. */
   base?: object | null
+  /** What was last sent of it, while nobody has said whether that arrived. */
+  sent?: object | null
   deleted_at?: RecordTime | null
   deleted_reason?: DeletedReason | null
 }

@@ -32,6 +32,7 @@ export function asServerCopy<T extends Partial<SyncFields>>(record: T) {
     last_synced_record_version: version,
     server_version: version,
     base: undefined,
+    sent: undefined,
   }
 }
 
@@ -49,6 +50,7 @@ const OWN_FIELDS: readonly string[] = [
   'last_synced_record_version',
   'server_version',
   'base',
+  'sent',
 ]
 
 /** What the server is known to hold of a record; null where it has never had it. */

@@ -1,6 +1,6 @@
 import { newUuid } from '@/core/ids'
 import { inTransaction, type WriteTransaction } from '@/db/operations'
-import { changedFields, contradictions, isSame, merge } from '@/db/merge'
+import { changedFields, contradictions, isSame, merge, withArrived } from '@/db/merge'
 import type { CaseAlert, SecondaryCase } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
@@ -76,8 +76,9 @@ export function layUnder(caseUuid: string, answer: ServerCaseCopy): Promise<Laid
       if (!stored) return null
       const rows = await rowsNow(transaction, caseUuid)
       const mine = stateOf(stored, rows)
-      const base = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : mine)
       const theirs = { ...mine, ...there }
+      const known = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : mine)
+      const base = stored.sent ? withArrived(known, stored.sent, { ...known, ...there }) : known
       const merged = merge(base, mine, theirs)
       const isWhole = SENT_LIST_NAMES.some((name) => there[name])
       const record = await storeState(
@@ -86,6 +87,7 @@ export function layUnder(caseUuid: string, answer: ServerCaseCopy): Promise<Laid
           ...stored,
           ...(answer.id && { id: answer.id, server_id: answer.id }),
           base: { ...base, ...there },
+          sent: merged,
           is_partial: (stored.is_partial && !isWhole) || undefined,
           record_version: Math.max(versionOf(stored), (Number(answer.record_version) || 0) + 1),
         },
@@ -117,38 +119,47 @@ export async function settleAlerts(
   }
 }
 
+/** Lays what was entered in one case over another one of the same traveller. */
+async function layOver(
+  transaction: WriteTransaction,
+  first: SecondaryCase,
+  own: SecondaryCase,
+): Promise<LaidCase> {
+  const rows = await rowsNow(transaction, first.client_uuid)
+  const there = stateOf(first, rows)
+  const mine = stateOf(own, await rowsNow(transaction, own.client_uuid))
+  const base = (own.base as CaseState | null) ?? UNTOUCHED
+  const merged = merge(base, mine, there)
+  const changed = {
+    ...first,
+    ...AS_EDITED,
+    base: first.base ?? there,
+    form_draft: { ...first.form_draft, ...own.form_draft },
+    saved_by_user_id: own.saved_by_user_id ?? own.opened_by_user_id,
+    record_version: nextVersion(first),
+  }
+  return {
+    record: await storeState(transaction, changed, rows, merged),
+    news: changedFields(mine, merged),
+    contradicted: contradictions(base, mine, there),
+  }
+}
+
 const HANGING_ON_CASES = [STORES.ALERTS, STORES.TRACED_CONTACTS, STORES.SECONDARY_SAMPLES] as const
 
 /**
  * A referral has one case. Where this device opened a second one without knowing, what was entered in it goes into
- * the first, with everything that hangs on it; an ending that is there stands.
+ * the first, with everything that hangs on it. An ending that is there stands: then nothing is laid over it.
  */
-export const joinCases = (ownUuid: string, firstUuid: string): Promise<void> =>
+export const joinCases = (ownUuid: string, firstUuid: string): Promise<LaidCase | null> =>
   inTransaction(
     [CASES, ...new Set([...CASE_ROW_STORES, ...HANGING_ON_CASES])],
     'The two cases were not joined',
     async (transaction) => {
       const own = await transaction.get(CASES, ownUuid)
       const first = await transaction.get(CASES, firstUuid)
-      if (!own || !first) return
-      const ownRows = await rowsNow(transaction, ownUuid)
-      if (!isFinished(first)) {
-        const rows = await rowsNow(transaction, firstUuid)
-        const there = stateOf(first, rows)
-        await storeState(
-          transaction,
-          {
-            ...first,
-            ...AS_EDITED,
-            base: first.base ?? there,
-            form_draft: { ...first.form_draft, ...own.form_draft },
-            saved_by_user_id: own.saved_by_user_id ?? own.opened_by_user_id,
-            record_version: nextVersion(first),
-          },
-          rows,
-          merge((own.base as CaseState | null) ?? UNTOUCHED, stateOf(own, ownRows), there),
-        )
-      }
+      if (!own || !first) return null
+      const laid = isFinished(first) ? null : await layOver(transaction, first, own)
       transaction.delete(CASES, ownUuid)
       for (const name of SENT_LIST_NAMES) await replaceList(transaction, ownUuid, name, [])
       for (const store of HANGING_ON_CASES)
@@ -158,6 +169,7 @@ export const joinCases = (ownUuid: string, firstUuid: string): Promise<void> =>
             secondary_screening_id: firstUuid,
             sync_status: 'UNSYNCED',
           })
-      if (isFinished(first)) await settleAlerts(transaction, firstUuid, first as ServerCaseCopy)
+      if (!laid) await settleAlerts(transaction, firstUuid, first as ServerCaseCopy)
+      return laid
     },
   )

@@ -64,7 +64,7 @@ it.each([
   ["a stranger's, whose case has the same number", () => newAlert(12), true],
   ['deleted since', (held) => newAlert(held.client_uuid, { deleted_at: '2026-03-01 10:00:00' }), true],
 ])('gives a case one alert: beside one %s', async (_name, other, isRaised) => {
-  const held = newCase({ id: 12 })
+  const held = newCase({ id: 12, notification_id: null })
   const present = other(held)
   await dbPut('alerts', present)
   const { alert } = await saveCase({ held, fields: {}, alert: newAlert(held.client_uuid) })

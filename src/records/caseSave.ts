@@ -33,7 +33,7 @@ export interface CaseSave {
 }
 
 export interface SavedCase {
-  /** False when the case had been finished elsewhere: it is as it was. */
+  /** False when the case had been finished elsewhere, or has become part of another: `record` is as it was. */
   isSaved: boolean
   record: SecondaryCase
   referral: ReferralNotification | null
@@ -54,6 +54,20 @@ export const AS_EDITED = {
 async function baseOfCase(transaction: WriteTransaction, stored: SecondaryCase): Promise<object | undefined> {
   if (stored.base || hasUnsentWork(stored)) return stored.base ?? undefined
   return stateOf(stored, await rowsNow(transaction, stored.client_uuid))
+}
+
+/** A case as it is stored now; one that has become part of its referral's other case is that one. */
+async function storedNow(
+  transaction: WriteTransaction,
+  { client_uuid, notification_id, primary_screening_id }: SecondaryCase,
+): Promise<SecondaryCase | undefined> {
+  const stored = await transaction.get(CASES, client_uuid)
+  if (stored) return stored
+  const [other] = await casesNow(transaction, {
+    client_uuid: notification_id ?? '',
+    primary_screening_id: primary_screening_id ?? '',
+  })
+  return other
 }
 
 async function hasAlert(transaction: WriteTransaction, { client_uuid }: SecondaryCase): Promise<boolean> {
@@ -94,8 +108,9 @@ export async function saveCase(save: CaseSave): Promise<SavedCase> {
     ...(alert ? [STORES.ALERTS] : []),
   ]
   const store = async (transaction: WriteTransaction): Promise<SavedCase> => {
-    const stored = await transaction.get(CASES, held.client_uuid)
-    if (stored && isFinished(stored)) return { isSaved: false, record: stored, referral: null, alert: null }
+    const stored = await storedNow(transaction, held)
+    if (stored && (isFinished(stored) || stored.client_uuid !== held.client_uuid))
+      return { isSaved: false, record: stored, referral: null, alert: null }
     const updated_at = nowTimestamp()
     const base = stored && (await baseOfCase(transaction, stored))
     const record: SecondaryCase = {
@@ -144,10 +159,10 @@ export async function openCaseOn(change: ReferralChange, opened: SecondaryCase):
 }
 
 /** Keeps what an open form holds beside other officers' drafts, without making the case one to be sent again. */
-export async function keepFormDraft(caseUuid: string, fields: Partial<SecondaryCase>): Promise<void> {
+export async function keepFormDraft(held: SecondaryCase, fields: Partial<SecondaryCase>): Promise<void> {
   const copy = plainCopy(fields)
   await inTransaction([CASES, ...CASE_ROW_STORES], 'The draft was not kept', async (transaction) => {
-    const stored = await transaction.get(CASES, caseUuid)
+    const stored = await storedNow(transaction, held)
     if (stored && !isFinished(stored))
       transaction.put(CASES, {
         ...stored,

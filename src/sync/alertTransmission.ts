@@ -1,8 +1,10 @@
-import { dbGetByIndex } from '@/db/operations'
+import { dbGet, dbGetByIndex } from '@/db/operations'
 import type { CaseAlert } from '@/db/recordTypes'
 import { nextVersion } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
+import { hasUnsentWork } from '@/db/serverCopy'
 import { buildAlertBody } from '@/records/alertBody'
+import { isFinished } from '@/records/caseOutcome'
 import { emitSyncEvent } from './events'
 import { patchRecord } from './recordState'
 import { transmitRecord, type TransmissionOutcome } from './recordTransmission'
@@ -18,6 +20,18 @@ export interface AlertSender {
   waitsAs?: string
 }
 
+const PATIENT_TRIES = 5
+
+/**
+ * Somebody else may have ended the case first, and told of the same. But no danger goes unheard for long because its
+ * case can't get through.
+ */
+async function awaitsEnding(caseUuid: string | null): Promise<boolean> {
+  const record = caseUuid ? await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null) : null
+  if (!record || !isFinished(record) || !hasUnsentWork(record)) return false
+  return !record._4xx_streak && (record.sync_attempt_count ?? 0) < PATIENT_TRIES
+}
+
 /** An alert on its way to the server, for the case form, the sync centre and the sync engine alike. */
 export async function transmitAlert(
   clientUuid: string,
@@ -30,7 +44,13 @@ export async function transmitAlert(
       if (!creatorOf(alert)) return { noted: 'alert missing created_by_user_id' }
       // The server takes an alert only on a case that it knows.
       const isCaseThere = await serverIdOfCase(alert.secondary_screening_id)
-      return isCaseThere ? null : { noted: waitsAs, why: 'Awaiting secondary case', isWaiting: true }
+      if (!isCaseThere) return { noted: waitsAs, why: 'Awaiting secondary case', isWaiting: true }
+      if (!(await awaitsEnding(alert.secondary_screening_id))) return null
+      return {
+        noted: 'alert deferred — its case goes first',
+        why: 'Awaiting secondary case',
+        isWaiting: true,
+      }
     },
     async send(alert) {
       const caseId = (await serverIdOfCase(alert.secondary_screening_id))!

@@ -17,8 +17,11 @@ export interface CaseNotice {
   userId: number | null
 }
 
-const isSame = (one: CaseNotice) => (other: CaseNotice) =>
-  one.kind === other.kind && one.caseUuid === other.caseUuid
+/** Whether a notice says what another one has said, or more. */
+const covers = (one: CaseNotice) => (other: CaseNotice) =>
+  one.caseUuid === other.caseUuid &&
+  one.userId === other.userId &&
+  (one.kind === other.kind || one.kind === 'overtaken')
 
 const readAll = (): CaseNotice[] => {
   const stored = readJson(STORAGE_KEY)
@@ -30,7 +33,7 @@ export const officerOf = (record: SecondaryCase): number | null =>
   record.saved_by_user_id ?? record.opened_by_user_id
 
 export function noteForOfficer(notice: CaseNotice): void {
-  const others = readAll().filter((each) => !isSame(notice)(each))
+  const others = readAll().filter((each) => !covers(notice)(each))
   writeJson(STORAGE_KEY, [...others, notice].slice(-MOST_KEPT))
   emitPageEvent('case-notice')
 }
@@ -41,6 +44,6 @@ export const caseNoticesFor = (userId: number | null | undefined): CaseNotice[] 
 export function forgetNotice(notice: CaseNotice): void {
   writeJson(
     STORAGE_KEY,
-    readAll().filter((each) => !isSame(notice)(each)),
+    readAll().filter((each) => !covers(notice)(each)),
   )
 }

@@ -1,4 +1,4 @@
-import type { RequestResult } from '@/core/http'
+import { serverSaid, type RequestResult } from '@/core/http'
 import { dbGet } from '@/db/operations'
 import type { CaseStatus, SecondaryCase } from '@/db/recordTypes'
 import { versionOf } from '@/db/recordVersion'
@@ -150,9 +150,9 @@ async function send(
   if (isFinished({ case_status: there.case_status ?? 'OPEN' })) return follow(taken, there)
   const laid = await layUnder(taken.client_uuid, there)
   if (!laid) return { kind: 'unsent', why: 'not stored' }
-  const outcome = await sendWhole(laid.record, there, sender, requests)
-  if (outcome.kind === 'stored') tellOfColleague(laid)
-  return outcome
+  // Whatever becomes of the upload: the next one finds nothing new any more.
+  tellOfColleague(laid)
+  return sendWhole(laid.record, there, sender, requests)
 }
 
 /** The case as the server holds it, opened there where it has none, or why that can't be told. */
@@ -219,8 +219,10 @@ async function sendWhole(
   const path = `/secondary-screenings/${encodeURIComponent(String(serverId))}/sync`
   onStep?.('case')
   // The server opens a case as OPEN and allows no step to be left out.
-  if (isFinished(sent) && (there.case_status ?? 'OPEN') === 'OPEN')
-    await postSyncJson(path, { user_id: userId, case_status: 'IN_PROGRESS', record_version: 0 })
+  const firstStep =
+    isFinished(sent) && (there.case_status ?? 'OPEN') === 'OPEN'
+      ? await postSyncJson(path, { user_id: userId, case_status: 'IN_PROGRESS', record_version: 0 })
+      : null
   const payload = await buildCaseSyncPayload(sent, { userId, codes })
   const body = { ...payload, ...beside?.case }
   const result = await postSyncJson<CaseAnswer>(path, body, timeoutMs)
@@ -240,7 +242,9 @@ async function sendWhole(
     emitSyncEvent('secondary-phase2', { client_uuid, server_id: id })
     return { kind: 'stored' }
   }
-  if (!isLasting(outcome)) return unheard(sent, 'case', outcome)
+  // Where that step got lost, a refusal is no judgement of the case.
+  if (!isLasting(outcome) || (firstStep && serverSaid(firstStep) === null))
+    return unheard(sent, 'case', outcome)
   // It may have been finished, or lost, since it was read.
   const isChanged = outcome.status === 409 || outcome.status === 404
   await markFailed(STORE, sent, outcome.why, { is4xx: true, leftAs: isChanged ? undefined : refusedAs })
@@ -264,7 +268,7 @@ function tellOfColleague(laid: LaidCase | null): void {
 async function join(taken: SecondaryCase, there: ServerCaseCopy): Promise<Joined> {
   const { client_uuid: first } = there
   await storeCaseCopy(there, taken.notification_id ?? undefined)
-  await joinCases(taken.client_uuid, first)
+  tellOfColleague(await joinCases(taken.client_uuid, first))
   if (isFinished({ case_status: there.case_status ?? 'OPEN' }))
     noteForOfficer({ kind: 'overtaken', caseUuid: first, userId: officerOf(taken) })
   return { kind: 'joined', first }

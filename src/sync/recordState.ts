@@ -116,6 +116,7 @@ export async function markSynced<S extends SyncedStore>(
       ...stored,
       ...extra,
       base: editedMeanwhile ? base : undefined,
+      sent: undefined,
       sync_status: editedMeanwhile ? 'UNSYNCED' : 'SYNCED',
       // Without a value the field is not stored.
       sync_retryable: editedMeanwhile || undefined,
@@ -173,6 +174,7 @@ export function answered<T extends SyncFields>(stored: T): T {
   return {
     ...stored,
     base: undefined,
+    sent: undefined,
     sync_status: 'SYNCED',
     synced_at: now,
     last_sync_error: null,

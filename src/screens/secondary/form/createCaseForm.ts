@@ -67,7 +67,7 @@ export function createCaseForm(host: CaseFormHost) {
     const { traveler_full_name, traveler_gender, traveler_age_years } = profile
     if (traveler_full_name) keepDraftName(state)
     if (!caseUuid || !caseRecord) return
-    await keepFormDraft(caseUuid, {
+    await keepFormDraft(caseRecord, {
       form_draft: takeDraft(state),
       ...(traveler_full_name && {
         traveler_full_name,

@@ -8,6 +8,7 @@ import { alertsOf } from '@server/domain/alerts'
 import { casesOf } from '@server/domain/cases'
 import { referralsOf, storeScreening } from '@server/domain/screenings'
 import { openPhone } from '@/testing/phones'
+import type { CaseTravelCountry } from '@/db/recordTypes'
 import type { CaseForm } from './createCaseForm'
 
 const load = async () => ({
@@ -138,6 +139,24 @@ it("tells this phone's own ending, whose answer was lost, from a colleague's", a
   })
 })
 
+it('raises no second alert for an ending that has not got through', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const late = await examine(first, referral, true)
+  const form = await examine(second, referral, false)
+  server.controls!.disturb({ path: '/sync', status: 503 })
+  await finish(first, late, 'ISOLATED_ADMITTED')
+  letMinutesPass(1)
+  await finish(second, form, 'QUARANTINED')
+  letMinutesPass(5)
+  await first(({ flushAll }) => flushAll())
+  const [there] = casesOf(server.database).where('client_uuid', form.state.caseUuid!)
+  expect(there).toMatchObject({ final_disposition: 'QUARANTINED' })
+  expect(alertsOf(server.database).where('case_id', there!.id)).toMatchObject([
+    { alert_details: 'QUARANTINED it is' },
+  ])
+})
+
 /** What an officer presses, each step by itself. */
 const open = (phone: Phone, referral: string) =>
   phone(async ({ createCaseForm }) => {
@@ -178,6 +197,10 @@ it('tells an officer who ended a case offline of findings that he could not see'
   await examine(first, referral, true)
   letMinutesPass(5)
   await second(async ({ flushAll, caseNoticesFor }) => {
+    // The upload that finds them fails; the next one finds nothing new.
+    server.controls!.disturb({ path: '/sync', status: 503 })
+    await flushAll()
+    letMinutesPass(5)
     await flushAll()
     expect(caseNoticesFor(findAccount(server.database, 'poe_admin')!.id)).toMatchObject([
       { kind: 'decided-without' },
@@ -224,3 +247,48 @@ it.each(['finished', 'still open'])(
     ).toHaveLength(1)
   },
 )
+
+it('lets nothing come back that was cleared after an upload whose answer got lost', async () => {
+  const phone = await phoneOf('poe_secondary')
+  const form = await examine(phone, refer(), true)
+  const { profile } = form.state
+  const save = (isAnswered: boolean) =>
+    phone(async () => {
+      if (!isAnswered) server.controls!.disturb({ path: '/sync', drop: 'after' })
+      await form.saveStep1AndNext()
+      await uploadsEnd(form)
+    })
+  const visit = { client_uuid: 'visit', country_code: 'QH', travel_role: 'VISITED' } as CaseTravelCountry
+  Object.assign(form.state, { travelCountries: [visit] })
+  profile.phone_number = '0991 234 567'
+  await save(false)
+  Object.assign(form.state, { travelCountries: [] })
+  profile.phone_number = ''
+  await save(true)
+  const [there] = casesOf(server.database).where('client_uuid', form.state.caseUuid!)
+  expect(there).toMatchObject({ phone_number: null, travel_countries: [] })
+  expect(form.state).toMatchObject({ profile: { phone_number: '' }, travelCountries: [] })
+})
+
+it('goes on in the case that the open one has become part of', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  await second(async ({ findReferral }) =>
+    findReferral(referral, findAccount(server.database, 'poe_admin')!.id),
+  )
+  network.onLine = false
+  const late = await examine(second, referral, true)
+  network.onLine = true
+  const form = await examine(first, referral, false)
+  // The engine joins the two while the form stands open.
+  letMinutesPass(5)
+  await second(({ flushAll }) => flushAll())
+  network.onLine = false
+  await second(async () => {
+    late.state.profile.closest_landmark = 'The bridge'
+    await late.saveStep1AndNext()
+  })
+  expect(late.state.exposures.CONTACT_PERSON_INFECTIOUS).toMatchObject({ response: 'YES' })
+  const held = await second(({ dbGetAll }) => dbGetAll('secondary_screenings'))
+  expect(held).toMatchObject([{ client_uuid: form.state.caseUuid, closest_landmark: 'The bridge' }])
+})

@@ -114,6 +114,11 @@ export function createStepSaves(
     if (!changed) return null
     const saved = await saveCase({ held, ...changed })
     if (state.caseUuid !== held.client_uuid) return null
+    if (!saved.isSaved && saved.record.client_uuid !== held.client_uuid) {
+      // What was entered so far is in that case by now.
+      holdCase(state, saved.record)
+      return save(changes)
+    }
     if (!saved.isSaved) {
       // Nothing was written over it. A second tap on this form's own ending is nobody's loss.
       if (isFinished(held)) return null
