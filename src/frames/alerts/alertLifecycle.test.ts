@@ -109,6 +109,7 @@ it.each([
   ['taken', { status: 200, body: { success: true } }, { ok: true }, 'success: Alert closed.', 0, true],
   ['refused in a 200', refusal(200, 'Not now'), { ok: false }, 'danger: Not now', 0, false],
   ['the Wi-Fi log-in page', { status: 200, body: '<html>' }, { ok: true, queued: true }, RETRYING, 1, true],
+  ['one that forbids', { status: 403, body: '<html>' }, { ok: true, queued: true }, RETRYING, 1, true],
   ['blocked', refusal(409, 'Cannot be closed yet', 'BLOCKS_CLOSURE'), { blocked: true }, undefined, 0, false],
   ['closed before', refusal(409, 'Alert already CLOSED.'), { ok: true }, IN_SYNC, 0, true],
   ['changed meanwhile', refusal(409, 'Taken over'), { conflict: true }, 'warning: Taken over', 0, false],

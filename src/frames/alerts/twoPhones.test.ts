@@ -389,6 +389,18 @@ it('carries a follow-up on without a network, and leaves it out of what is marke
   ])
 })
 
+it('tells nobody of a refusal who has completed a follow-up that a colleague has completed too', async () => {
+  const id = await raise('done by two')
+  const followup = await addBlocker(id)
+  const mine = await takePhone(SUPERVISOR)
+  const alert = await mine.open(id)
+  mine.setOnline(false)
+  await mine.use(() => alert.updateFollowup(followup, { status: 'COMPLETED' }))
+  await ask('PATCH', `/alert-followups/${followup}`, { status: 'COMPLETED' })
+  await mine.reconnect()
+  expect([mine.left(), mine.refusals()]).toEqual([0, []])
+})
+
 it('does not begin a follow-up again that a colleague has found needless', async () => {
   const id = await raise('needless')
   const followup = await addBlocker(id)

@@ -2,13 +2,15 @@ import { computed, shallowRef, type ComputedRef } from 'vue'
 import { DAY_MS } from '@/core/durations'
 import { newUuid } from '@/core/ids'
 import { isOnline } from '@/core/online'
-import type { AlertView } from '@/db/alertTypes'
+import type { AlertFollowup, AlertView } from '@/db/alertTypes'
 import { t } from '@/i18n/displayLanguage'
+import type { CaseFile } from '@/records/caseFile'
 import { inTurn } from '../turns'
 import { noteAccepted } from './alertChanges'
 import {
   appendWrite,
   followOtherTabs,
+  isOfFollowup,
   noteRefusal,
   queue,
   readQueuedWrite,
@@ -78,28 +80,36 @@ async function alone<T>(id: string, send: () => Promise<T | null>): Promise<T | 
 const inTurnOf = <T>({ alert_id }: AlertWrite, send: () => Promise<T>): Promise<T> =>
   inTurn(`alert ${alert_id}`, send)
 
-const IS_SO: Partial<Record<AlertWriteKind, (alert: AlertView, write: AlertWrite) => boolean>> = {
-  acknowledge: (alert, { uid }) => alert.acknowledged_by_user_id === uid,
-  close: (alert, { body }) =>
-    alert.status === 'CLOSED' && alert.close_category === (body as Partial<AlertView>).close_category,
-  reopen: ({ status }) => status !== 'CLOSED',
-  pheic: ({ pheic_declared_at }) => Boolean(pheic_declared_at),
+const IS_SO: Partial<Record<AlertWriteKind, (there: CaseFile, write: AlertWrite) => boolean | undefined>> = {
+  acknowledge: ({ alert }, { uid }) => alert?.acknowledged_by_user_id === uid,
+  close: ({ alert }, { body }) =>
+    alert?.status === 'CLOSED' && alert.close_category === (body as Partial<AlertView>).close_category,
+  reopen: ({ alert }) => alert?.status !== 'CLOSED',
+  pheic: ({ alert }) => Boolean(alert?.pheic_declared_at),
+  'followup.update': ({ followups }, write) =>
+    followups?.some(
+      ({ id, status }) => isOfFollowup(write, id) && status === (write.body as Partial<AlertFollowup>).status,
+    ),
 }
 
-const readAlert = async ({ alert_id, uid }: AlertWrite): Promise<AlertView | null> =>
-  ((await alertApiRequest('GET', `/alerts/${alert_id}`, { uid })).body?.data as AlertView | undefined) ?? null
+const readCaseFile = async ({ alert_id, uid }: AlertWrite): Promise<CaseFile | null> =>
+  ((await alertApiRequest('GET', `/alerts/${alert_id}/case-file`, { uid })).body?.data as CaseFile | null) ??
+  null
 
-/** Whether the alert is as the refused write wants it: after a lost answer it meets its own success. */
+/**
+ * Whether the alert is as the refused write wants it: after a lost answer it meets its own success, or a colleague
+ * has done the same.
+ */
 async function isSoAlready(write: AlertWrite): Promise<boolean> {
   const isSo = IS_SO[write.kind]
-  const there = isSo && (await readAlert(write))
+  const there = isSo && (await readCaseFile(write))
   return Boolean(there && isSo(there, write))
 }
 
 /** Somebody else has closed the alert: what was to be noted on its closing is kept as a comment. */
 async function keepClosingNote(write: AlertWrite): Promise<void> {
   const note = (write.body as { close_note?: string | null }).close_note?.trim()
-  if (!note || (await readAlert(write))?.close_reason_text?.trim() === note) return
+  if (!note || (await readCaseFile(write))?.alert?.close_reason_text?.trim() === note) return
   const { alert_id, alert_uuid, uid } = write
   enqueueAlertWrite({
     method: 'POST',
@@ -209,15 +219,18 @@ export function sendAlertWrite(write: AlertWrite): Promise<FirstAnswer> {
   )
 }
 
+/** Told to slow down, an officer who is at the phone decides for himself when to try again. */
+const isOver = (answer: AlertAnswer): boolean => isJudged(answer) || answer.status === TOO_MANY
+
 async function sendNow(write: QueuedAlertWrite): Promise<FirstAnswer> {
   const isNext = await sendEarlier(write)
-  const answer =
-    (isNext && (await alone(write.id, () => sendQueuedWrite(write)))) || noAnswer('Network error')
-  // Told to slow down, the officer decides for himself when to try again.
-  if (isJudged(answer) || answer.status === TOO_MANY) {
-    await settle(readQueuedWrite(write.id) ?? write, answer)
-    return { ...answer, isWaiting: false }
+  const send = async () => {
+    const answer = await sendQueuedWrite(write)
+    if (isOver(answer)) await settle(readQueuedWrite(write.id) ?? write, answer)
+    return answer
   }
+  const answer = (isNext && (await alone(write.id, send))) || noAnswer('Network error')
+  if (isOver(answer)) return { ...answer, isWaiting: false }
   if (updateQueuedWrite(write.id, isNext ? { last_error: reasonOf(answer) } : {}))
     return { ...answer, isWaiting: true }
   removeQueuedWrite(write.id)

@@ -29,8 +29,9 @@ export async function alertApiRequest(
     ...(body && method !== 'GET' ? { body: { user_id: uid, actor_user_id: uid, ...body } } : {}),
   })
   if (result.failure) return noAnswer(result.failure === 'timeout' ? 'Request timed out' : 'Network error')
-  // The log-in page of a public network answers 200 too; the write has reached nobody.
-  if (result.ok && !result.body && result.status !== 204) return noAnswer('Unreadable answer')
+  // The log-in page of a public network answers with any status; the server has heard of nothing.
+  if (!result.body && result.status !== 204)
+    return noAnswer(result.ok ? 'Unreadable answer' : `HTTP ${result.status}`)
   return { ok: result.ok && result.body?.success !== false, status: result.status, body: result.body }
 }
 
