@@ -36,9 +36,12 @@ test('an account made offline arrives with its password, and a refused one is co
   await expect(sheet).toHaveCount(0)
   const row = page.getByRole('article').filter({ hasText: username })
   await expect(row).toContainText('Pending')
+  const warning = page.getByText('Keep this screen open')
+  await expect(warning).toBeVisible()
   await context.setOffline(false)
   await expect(row).toContainText('Uploaded')
   await expect(row).toHaveCount(1)
+  await expect(warning).toHaveCount(0)
 
   await page.evaluate(() => sessionStorage.clear())
   await page.goto('/')
