@@ -18,7 +18,7 @@ export async function refer(page: Page, name: string): Promise<void> {
 export async function openCase(page: Page, name: string): Promise<void> {
   await page.goto('/NotificationsCenter')
   const referral = page.getByRole('listitem').filter({ hasText: name })
-  await referral.getByRole('button', { name: /Screen/ }).click()
+  await referral.getByRole('button', { name: /Screen|Continue/ }).click()
 }
 
 export async function chooseCountry(page: Page, field: string, country: string): Promise<void> {
