@@ -4,6 +4,7 @@ import { readJson, readText, removeKey, writeText } from '@/core/storage'
 import { isSame, merge } from '@/db/merge'
 import { plainCopy } from '@/db/operations'
 import { t } from '@/i18n/displayLanguage'
+import { dropOldestCaseFiles } from '@/sync/alerts/caseFileCache'
 
 /** Nothing while the form is closed. */
 type FormName = MaybeRefOrGetter<string | false | null | undefined>
@@ -56,7 +57,8 @@ export function keepWhileGone(form: FormName, typed: () => object | null): void 
     const now = typedNow()
     if (!now) return forget()
     kept = { key: keyOf(toValue(form) as string, id), text: JSON.stringify(now, withoutPasswords) }
-    writeText(kept.key, kept.text)
+    // Copies of alerts can be had again.
+    while (!writeText(kept.key, kept.text) && dropOldestCaseFiles());
   }
   // It outlives the screen: a save that was under way may still end well, and takes the text away.
   effectScope(true).run(() =>
