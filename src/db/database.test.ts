@@ -18,7 +18,7 @@ import {
   dbWalkIndex,
   safeDbPut,
 } from './operations'
-import { readThrough } from './readThrough'
+import { goAhead, readThrough } from './readThrough'
 import { indexPath, STORES, STORE_CATALOGUE, STORE_NAMES, type StoreName } from './schema'
 import type { CaseSymptom, PrimaryScreening, ReferralNotification } from './recordTypes'
 
@@ -173,6 +173,27 @@ it('reads a store once for all who look through it at the same time, and shows e
   expect(early).toEqual(keys)
   expect(late.sort()).toEqual(keys)
   expect(pages.mock.calls.length).toBeLessThan(6)
+})
+
+it('reads on through a store only when nobody waits for a few records', async () => {
+  const store = STORES.PRIMARY_SCREENINGS
+  await dbPutBatch(
+    store,
+    Array.from({ length: 500 }, (_, at) => screening({ client_uuid: `${at}` })),
+  )
+  let few = (_found: string) => {}
+  let waiting: Promise<string> | undefined
+  let read = 0
+  const all = readThrough(store, () => {
+    read += 1
+    waiting ??= goAhead(new Promise<string>((resolve) => (few = resolve)))
+  })
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(read).toBe(200)
+  few('found')
+  expect(await waiting).toBe('found')
+  await all
+  expect(read).toBe(500)
 })
 
 describe('writing', () => {

@@ -22,6 +22,18 @@ interface Round {
 
 const rounds = new Map<StoreName, Round>()
 
+const urgent = new Set<Promise<unknown>>()
+
+/** Whoever reads through a whole store stands aside while somebody waits for a few records. */
+export async function goAhead<T>(work: Promise<T>): Promise<T> {
+  urgent.add(work)
+  try {
+    return await work
+  } finally {
+    urgent.delete(work)
+  }
+}
+
 const idleMoment = (round: Round) =>
   new Promise<void>((resolve) => {
     const forget = whenIdle(resolve)
@@ -49,6 +61,7 @@ function hand(store: StoreName, reader: Reader, records: readonly unknown[], las
 
 async function goRound(store: StoreName, round: Round): Promise<void> {
   while (round.readers.size) {
+    while (urgent.size) await Promise.allSettled(urgent)
     if ([...round.readers].every(({ isPatient }) => isPatient)) await idleMoment(round)
     try {
       const { records, last } = await dbGetAfter(store, round.last, READ_AT_ONCE)

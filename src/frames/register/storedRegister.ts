@@ -1,15 +1,17 @@
 import { placeOf, placesOfUser } from '@/access/recordPlaces'
-import { isInUserScope } from '@/access/scope'
+import { areaOf, isInUserScope } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import type { Listed } from '@/core/http'
 import { createLeading } from '@/core/leading'
 import { eachInSlices } from '@/core/slices'
 import { oncePerRevision } from '@/db/changes'
 import { keepFinding } from '@/db/findings'
+import { goAhead } from '@/db/readThrough'
 import { dbGet, dbGetByIndex, dbGetMany } from '@/db/operations'
 import type { ScopeCodes, SyncFields, SyncStatus } from '@/db/recordTypes'
 import type { StoreRecord } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
+import { REGISTER_LIST_CAP } from './registerList'
 import { isDamaged } from '@/sync/damaged'
 import type { UploadState } from './uploadState'
 
@@ -147,9 +149,15 @@ export function createStoredRegister<
   let isRead = false
 
   async function readFirst(limit: number): Promise<Row[]> {
-    const accept = (record: Kept) => isOwn(record) && isListed(record)
-    const records = await source.readFirst(readSignedInUser().poe_code || null, limit, accept)
-    return records.map(toRow)
+    const user = readSignedInUser()
+    const accept = (record: Kept) => isInUserScope(placeOf(record), user) && isListed(record)
+    return (await goAhead(source.readFirst(user.poe_code || null, limit, accept))).map(toRow)
+  }
+
+  async function readRows(summaries: readonly Summary<Looks>[]): Promise<Row[]> {
+    const keys = summaries.map(({ key }) => key)
+    const records = await dbGetMany(store, keys)
+    return records.filter((record) => record !== undefined).map((record) => toRow(asKept(record)))
   }
 
   async function eachOwn(visit: (summary: Summary<Looks>) => void, isWanted?: () => boolean) {
@@ -167,9 +175,11 @@ export function createStoredRegister<
 
   /** Null when nobody wants the records any more. */
   async function find(filters: Filters, limit: number, isWanted?: () => boolean): Promise<Found<Row> | null> {
-    if (!isRead && !source.isNarrowed(filters)) {
-      const rows = await readFirst(limit)
+    if (!source.isNarrowed(filters)) {
+      const rows = isRead ? [] : await readFirst(limit)
       if (rows.length === limit) return { rows, matching: null }
+      const { first, listed } = await tally()
+      return { rows: await readRows(first.slice(0, limit)), matching: listed }
     }
     const passes = source.filterTest(filters)
     const leading = createLeading(limit, inOrder)
@@ -179,13 +189,7 @@ export function createStoredRegister<
       countIn(matching, summary)
       leading.add(summary)
     }, isWanted)
-    if (!isComplete) return null
-    const records = await dbGetMany(
-      store,
-      leading.result().map(({ key }) => key),
-    )
-    const rows = records.filter((record) => record !== undefined).map((record) => toRow(asKept(record)))
-    return { rows, matching }
+    return isComplete ? { rows: await readRows(leading.result()), matching } : null
   }
 
   async function readDamaged(): Promise<Row[]> {
@@ -208,23 +212,36 @@ export function createStoredRegister<
     return pending.sort(inOrder).map(({ key }) => key)
   }
 
-  /** What the device holds in all and behind each figure, and how much of it waits to be uploaded. */
+  /**
+   * What the device holds in all, in the list and behind each figure, how much of it waits to be uploaded, and what
+   * the list begins with.
+   */
   const tally = oncePerRevision(
     [store],
     async () => {
       const tallies = figures.map((): Tally => ({ all: 0, unheard: 0 }))
       const total = { all: 0, unheard: 0 }
+      const listed = { all: 0, unheard: 0 }
+      const leading = createLeading(REGISTER_LIST_CAP, inOrder)
       let pending = 0
       await eachOwn((summary) => {
         countIn(total, summary)
         if (!summary.isListed) return
+        countIn(listed, summary)
+        leading.add(summary)
         if (summary.looks.sync !== 'SYNCED') pending += 1
         for (const [at, tally] of tallies.entries()) if (summary.counted & (1 << at)) countIn(tally, summary)
       })
       const behind = Object.fromEntries(figures.map((figure, at) => [figure, tallies[at]!]))
-      return { total, pending, behind: behind as Record<Figure, Tally> }
+      return {
+        total,
+        listed,
+        first: leading.result(),
+        pending,
+        behind: behind as Record<Figure, Tally>,
+      }
     },
-    () => readSignedInUser().id,
+    () => areaOf(readSignedInUser()),
   )
 
   return { source, find, readDamaged, readRow, readPending, tally }

@@ -1,5 +1,6 @@
 import { onStoreWrites, readingsWanted } from '@/db/changes'
 import { dbGetMany, keyOf } from '@/db/operations'
+import { goAhead } from '@/db/readThrough'
 import type { StoreRecord } from '@/db/schema'
 
 const LOOKED_AT_ONCE = 200
@@ -72,7 +73,7 @@ export function createDeviceRows<S extends ScreeningStore, Row>({
       list = null
     }
     if (day < since) {
-      await eachOfDays(day, since, note)
+      await goAhead(eachOfDays(day, since, note))
       since = day
     } else if (!hasUndated) {
       await eachUndated?.(note)
