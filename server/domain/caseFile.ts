@@ -1,7 +1,7 @@
 import { canActOnRoutedAlert } from '@/access/permissions'
 import { codeText } from '@/core/text'
 import { diseaseSyndrome } from '@/intelligence/diseaseNames'
-import { EXPOSURES } from '@/intelligence/exposures/catalogue'
+import { EXPOSURES } from '@/intelligence/exposures/exposureCatalogue'
 import { symptomCatalog } from '@/intelligence/knowledge/vocabularies'
 import { evaluateAnnex2 } from '@/records/alertRules'
 import type { Advisor, AlertPermission, CaseFile } from '@/records/caseFile'

@@ -1,8 +1,8 @@
 import { messageOf } from '@/core/errors'
 import { collectEngineInputs, type EngineInputSources } from '@/records/engineInputs'
 import { DISEASES } from './diseases'
-import type { EnhancedScoreResult, ScoreOptions } from './engine/types'
-import { EXPOSURES } from './exposures/catalogue'
+import type { EnhancedScoreResult, ScoreOptions } from './engine/engineTypes'
+import { EXPOSURES } from './exposures/exposureCatalogue'
 
 /** Stands in when the engine fails: a case without a ranking is still a case. */
 const failedAnalysis = (): EnhancedScoreResult => ({

@@ -1,5 +1,5 @@
 import { assembleDiseases } from './assemble'
-import { EXPOSURES } from './exposures/catalogue'
+import { EXPOSURES } from './exposures/exposureCatalogue'
 import { builtinKnowledge } from './knowledge/knowledgeBase'
 
 /** The disease knowledge base of this process, with every operation over it. For reading only. */

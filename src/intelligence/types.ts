@@ -1,6 +1,9 @@
-import type { DiseaseEngine } from './engine/types'
-import type { ClinicalReport, ClinicalReportContext } from './reports/clinicalReport/types'
-import type { IntelligenceReport, IntelligenceReportContext } from './reports/intelligenceReport/types'
+import type { DiseaseEngine } from './engine/engineTypes'
+import type { ClinicalReport, ClinicalReportContext } from './reports/clinicalReport/clinicalReportTypes'
+import type {
+  IntelligenceReport,
+  IntelligenceReportContext,
+} from './reports/intelligenceReport/intelligenceReportTypes'
 import type { ReportedResult } from './reports/reportInputs'
 
 /** The knowledge base with the engine over it and the reports on its results. */

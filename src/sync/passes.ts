@@ -3,12 +3,12 @@ import { isOnline } from '@/core/online'
 import { STORES } from '@/db/schema'
 import { syncLog } from './events'
 import { pushStore, unfinishedCases, waitingKeys, waitingRecords, type StoreTally } from './storePass'
-import { pushAccount } from './stores/accounts'
-import { pushAlert } from './stores/alerts'
-import { pushCaseHeader, pushCaseSync } from './stores/cases'
-import { reconcileNotification } from './stores/notifications'
-import { pushPrimary } from './stores/primaryScreenings'
-import { pushTracedContact } from './stores/tracedContacts'
+import { pushAccount } from './stores/pushAccount'
+import { pushAlert } from './stores/pushAlert'
+import { pushCaseHeader, pushCaseSync } from './stores/pushCase'
+import { reconcileNotification } from './stores/reconcileReferral'
+import { pushPrimary } from './stores/pushScreening'
+import { pushTracedContact } from './stores/pushTracedContact'
 
 /** After the screenings; what others refer to goes first. */
 const DEPENDENT_PASSES = {

@@ -7,7 +7,7 @@ import { hasUnsentWork } from '@/db/serverCopy'
 import { isDamaged } from './damaged'
 import { syncLog } from './events'
 import { inBackoff, markFailed, type SyncedStore } from './recordState'
-import type { PushOutcome } from './stores/outcome'
+import type { PushOutcome } from './stores/pushOutcome'
 import { isUnderWay } from './turns'
 import { unsettledRecords } from './unsettled'
 

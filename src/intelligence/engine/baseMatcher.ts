@@ -1,4 +1,4 @@
-import type { DiseaseRecord, EventRecord, ScoringFormula } from '../knowledge/types'
+import type { DiseaseRecord, EventRecord, ScoringFormula } from '../knowledge/knowledgeTypes'
 import { applyBleedingGate, bleedingGateReason } from './bleedingGate'
 import {
   assignShares,
@@ -18,7 +18,7 @@ import type {
   MatchOptions,
   ScoreDiseases,
   VaccinationHistory,
-} from './types'
+} from './engineTypes'
 
 /** Innermost layer: scores every disease of the knowledge base against one traveller's findings. */
 

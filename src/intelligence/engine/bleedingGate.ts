@@ -1,6 +1,6 @@
 import { hasAny } from './lib'
 import { BLEED_GATED_DISEASES, MATCHER_BLEEDING_SIGNS, MATCHER_FEVER_SIGNS } from './sets'
-import type { DiagnosisCandidate, ScoreBreakdown } from './types'
+import type { DiagnosisCandidate, ScoreBreakdown } from './engineTypes'
 
 /** A haemorrhagic fever needs both a fever and a bleeding sign: short of that it stays below 19. */
 

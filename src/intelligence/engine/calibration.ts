@@ -20,7 +20,7 @@ import type {
   ScoredDisease,
   ScoreDiseases,
   ScoreResult,
-} from './types'
+} from './engineTypes'
 
 /**
  * Third and published layer of the scoring: keeps grave diseases from the top of the list when the

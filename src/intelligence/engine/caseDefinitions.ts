@@ -1,4 +1,4 @@
-import type { AnyDisease, CaseDefinitionAnswer, ThresholdAnswer } from './types'
+import type { AnyDisease, CaseDefinitionAnswer, ThresholdAnswer } from './engineTypes'
 
 /** The stored case definition of a disease, else the one of the national list. */
 export function caseDefinitionOf(record: AnyDisease | null): CaseDefinitionAnswer | null {

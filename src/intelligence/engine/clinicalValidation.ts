@@ -1,5 +1,5 @@
 import { hasAny, listOf } from './lib'
-import type { ClinicalValidation, EngineVitals, VitalAlert, VitalKey } from './types'
+import type { ClinicalValidation, EngineVitals, VitalAlert, VitalKey } from './engineTypes'
 
 /** Vital signs and symptoms that need help at once, whatever the disease. */
 

@@ -2,7 +2,7 @@ import { applyDeclaredSuspicion } from './declaredSuspicion'
 import { dropConflicts, listOf, withFlags } from './lib'
 import { overrideWithExposure } from './supports'
 import type { CalibrationConstants } from './calibrationConstants'
-import type { DiseaseEngine, EnhancedScoreResult, GetEnhancedScoreResult, RiskLevel } from './types'
+import type { DiseaseEngine, EnhancedScoreResult, GetEnhancedScoreResult, RiskLevel } from './engineTypes'
 
 /** Second layer of the analysis: a list without one credible disease is no match; then the officer speaks. */
 

@@ -1,7 +1,7 @@
 import { declaredId, hasAny, withFlags } from './lib'
 import { riskRank } from './ihrRisk'
 import { BLEED_GATED_DISEASES, DECLARATION_BLEEDING_SIGNS } from './sets'
-import type { DeclaredSuspicion, EnhancedScoreResult, RiskLevel, RoutingLevel } from './types'
+import type { DeclaredSuspicion, EnhancedScoreResult, RiskLevel, RoutingLevel } from './engineTypes'
 
 /** An officer's suspicion raises an alert whatever the scores say; a haemorrhagic fever needs bleeding. */
 

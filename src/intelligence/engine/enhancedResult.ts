@@ -7,7 +7,7 @@ import type {
   NonCaseVerdict,
   ScoreOptions,
   VisitedCountry,
-} from './types'
+} from './engineTypes'
 
 /** Innermost layer of the analysis: syndrome, non-case verdict, vitals, scores and risk in one result. */
 

@@ -1,5 +1,5 @@
 import { hasAny, NO_POINTS } from './lib'
-import type { DiagnosisCandidate } from './types'
+import type { DiagnosisCandidate } from './engineTypes'
 
 /** Everyday illnesses that stand in when no disease of the knowledge base is left for a sick traveller. */
 

@@ -4,7 +4,12 @@ import { assignShares, declaredId, dedupeKey, findScoredDisease, hasAny, withFla
 import { declaredCandidate, lacksBleeding } from './officerOverride'
 import { DISEASES_OF_FLAG } from './protocols'
 import { BLEED_GATED_DISEASES, GUARD_BLEEDING_SIGNS, SKIN_POOL, SKIN_SIGNS } from './sets'
-import type { DiagnosisCandidate, DiseaseEngine, EnhancedScoreResult, GetEnhancedScoreResult } from './types'
+import type {
+  DiagnosisCandidate,
+  DiseaseEngine,
+  EnhancedScoreResult,
+  GetEnhancedScoreResult,
+} from './engineTypes'
 
 /**
  * Outermost and published layer of the analysis: no sick traveller leaves as a non-case, no

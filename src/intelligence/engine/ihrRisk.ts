@@ -7,7 +7,7 @@ import type {
   RiskLevel,
   RoutingLevel,
   ScoreResult,
-} from './types'
+} from './engineTypes'
 
 const RISKS: readonly RiskLevel[] = ['LOW', 'MEDIUM', 'HIGH', 'CRITICAL']
 const ROUTES: readonly RoutingLevel[] = ['DISTRICT', 'PHEOC', 'NATIONAL']

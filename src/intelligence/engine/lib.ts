@@ -1,4 +1,4 @@
-import type { ConfidenceBand as BandRow, Points } from '../knowledge/types'
+import type { ConfidenceBand as BandRow, Points } from '../knowledge/knowledgeTypes'
 import { AHF_DISEASES } from './sets'
 import type {
   ConfidenceBand,
@@ -10,7 +10,7 @@ import type {
   ScoredDisease,
   ScoreOptions,
   VisitedCountry,
-} from './types'
+} from './engineTypes'
 
 type Ids = readonly string[]
 

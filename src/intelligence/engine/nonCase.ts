@@ -1,6 +1,6 @@
 import { listOf } from './lib'
 import { KEY_ABSENT_SIGNS } from './sets'
-import type { EngineVitals, NonCaseVerdict } from './types'
+import type { EngineVitals, NonCaseVerdict } from './engineTypes'
 
 const FEVER_FROM = 37.5
 const NORMAL_FROM = 35

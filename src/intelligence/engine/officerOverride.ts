@@ -1,6 +1,6 @@
 import { clampScore, findScoredDisease, hasAny, listOf, NO_POINTS, pointsFor } from './lib'
 import { BLEED_GATED_DISEASES, DECLARATION_BLEEDING_SIGNS } from './sets'
-import type { Points } from '../knowledge/types'
+import type { Points } from '../knowledge/knowledgeTypes'
 import type {
   ConfidenceBand,
   DiagnosisCandidate,
@@ -9,7 +9,7 @@ import type {
   OfficerOverrideExplanation,
   RequiredEvidence,
   ScoredDisease,
-} from './types'
+} from './engineTypes'
 
 /** Whether the recorded evidence supports a disease that the officer declares, and the score it then gets. */
 

@@ -1,5 +1,5 @@
 import { hasAny, listOf, visitedCode } from './lib'
-import type { ScoredDisease, VisitedCountry } from './types'
+import type { ScoredDisease, VisitedCountry } from './engineTypes'
 
 /** The diseases endemic in any country that the traveller passed through, in the order of the records. */
 export function diseasesEndemicIn(

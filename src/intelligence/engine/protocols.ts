@@ -1,5 +1,5 @@
 import { BLEED_GATED_DISEASES, PREGNANCY_RISK_DISEASES } from './sets'
-import type { DiagnosisCandidate, EnhancedScoreResult } from './types'
+import type { DiagnosisCandidate, EnhancedScoreResult } from './engineTypes'
 
 /** What the engine's hard rules put into force, and for which diseases. */
 

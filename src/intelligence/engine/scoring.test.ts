@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest'
-import { mapToEngineCodes } from '../exposures/catalogue'
+import { mapToEngineCodes } from '../exposures/exposureCatalogue'
 import { DISEASES } from '../diseases'
 import { engineOver, EVENTS } from '../testing/smallBase'
 import { createBaseMatcher } from './baseMatcher'
-import type { DiagnosisCandidate, MatchOptions } from './types'
+import type { DiagnosisCandidate, MatchOptions } from './engineTypes'
 
 /** A disease's candidate when it is scored alone, by the first layer or by all of them. */
 function candidateOf(

@@ -1,6 +1,6 @@
 import { hasAny } from './lib'
 import type { CalibrationConstants } from './calibrationConstants'
-import type { DiagnosisCandidate, ScoredDisease, Supports } from './types'
+import type { DiagnosisCandidate, ScoredDisease, Supports } from './engineTypes'
 
 /** Whether the days since onset fit the disease's incubation; null when nobody can tell. */
 export function incubationFits(record: ScoredDisease, days: unknown): boolean | null {

@@ -1,6 +1,6 @@
 import { hasAny, listOf } from './lib'
 import { SYNDROME_RULES } from './syndromeRules'
-import type { SyndromeRule, SyndromeVerdict } from './types'
+import type { SyndromeRule, SyndromeVerdict } from './engineTypes'
 
 const allMet = (ids: readonly string[] | undefined, present: ReadonlySet<string>): boolean =>
   !ids || ids.every((id) => present.has(id))

@@ -1,5 +1,5 @@
 import { clampScore, compareScoreAndTier, findScoredDisease } from './lib'
-import type { DiagnosisCandidate, DiseaseEngine, ScoreDiseases, SyndromeCode } from './types'
+import type { DiagnosisCandidate, DiseaseEngine, ScoreDiseases, SyndromeCode } from './engineTypes'
 
 /** Second layer: the leading candidates that belong to the traveller's syndrome gain a bonus. */
 

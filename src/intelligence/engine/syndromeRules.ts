@@ -1,4 +1,4 @@
-import type { SyndromeCode, SyndromeRule } from './types'
+import type { SyndromeCode, SyndromeRule } from './engineTypes'
 
 /** Taken in this order: the first rule that matches names the syndrome. */
 export const SYNDROME_RULES: readonly SyndromeRule[] = [

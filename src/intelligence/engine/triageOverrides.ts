@@ -1,4 +1,4 @@
-import type { AlertLevel, TriageOverride } from '../knowledge/types'
+import type { AlertLevel, TriageOverride } from '../knowledge/knowledgeTypes'
 
 /** Hard rules that fire on red-flag patterns before any disease is scored. */
 

@@ -1,4 +1,4 @@
-import type { KnowledgeBase } from './types'
+import type { KnowledgeBase } from './knowledgeTypes'
 
 /** What the data set is, where it comes from and what the engine takes in: documentation for people. */
 

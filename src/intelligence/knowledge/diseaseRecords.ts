@@ -1,6 +1,6 @@
 import diseaseRows from './diseases.data.json'
 import diseaseTexts from './texts/disease-texts.data.json'
-import type { DiseaseRecord, EventRecord, Gates } from './types'
+import type { DiseaseRecord, EventRecord, Gates } from './knowledgeTypes'
 
 type TextField =
   | 'case_definition'

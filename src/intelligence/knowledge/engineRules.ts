@@ -1,4 +1,4 @@
-import type { EngineRules } from './types'
+import type { EngineRules } from './knowledgeTypes'
 
 export const engineRules: EngineRules = {
   name: 'ROR-URA Unified Explainable Matcher v3',

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { ENGINE_TO_WHO_SYNDROME } from '../engine/syndromeRules'
 import { builtinKnowledge } from './knowledgeBase'
-import type { DiseaseRecord, EventRecord, Points } from './types'
+import type { DiseaseRecord, EventRecord, Points } from './knowledgeTypes'
 
 const {
   diseases: records,

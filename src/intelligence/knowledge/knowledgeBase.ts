@@ -4,7 +4,7 @@ import endemicRows from './endemicCountries.data.json'
 import { engineRules } from './engineRules'
 import { legacyRecords } from './legacyRecords'
 import caseDefinitions from './texts/case-definitions.data.json'
-import type { KnowledgeData } from './types'
+import type { KnowledgeData } from './knowledgeTypes'
 import { exposureCatalog, symptomCatalog } from './vocabularies'
 
 /** The data that the disease engine is assembled from at start-up. */

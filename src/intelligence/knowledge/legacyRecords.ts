@@ -1,5 +1,5 @@
 import legacyDefinitions from './texts/legacy-texts.data.json'
-import type { LegacyDiseaseRecord } from './types'
+import type { LegacyDiseaseRecord } from './knowledgeTypes'
 
 const RETIRED_DISEASES = {
   mpox: 'Mpox (Monkeypox)',

@@ -1,4 +1,4 @@
-import type { DiagnosisCandidate } from '../engine/types'
+import type { DiagnosisCandidate } from '../engine/engineTypes'
 
 /** A ranked disease for tests that need an exact score or finding. */
 export const candidate = (changes: Partial<DiagnosisCandidate> = {}): DiagnosisCandidate => ({

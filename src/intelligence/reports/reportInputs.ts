@@ -8,8 +8,8 @@ import type {
   NonCaseVerdict,
   ScoredDisease,
   SyndromeVerdict,
-} from '../engine/types'
-import type { DiseaseRecord } from '../knowledge/types'
+} from '../engine/engineTypes'
+import type { DiseaseRecord } from '../knowledge/knowledgeTypes'
 
 /** An analysis as the reports take it: whatever is missing reads as empty. */
 export interface ReportedResult {

@@ -1,6 +1,6 @@
-import { mapToEngineCodes } from '../exposures/catalogue'
+import { mapToEngineCodes } from '../exposures/exposureCatalogue'
 import rows from './typical-presentations.data.json'
-import type { EngineVitals, EnhancedScoreResult } from '../engine/types'
+import type { EngineVitals, EnhancedScoreResult } from '../engine/engineTypes'
 import type { Diseases } from '../types'
 
 /** Travellers as they come to a border post, each with the disease that a clinician would suspect first. */

@@ -1,8 +1,8 @@
 import { codeText } from '@/core/text'
 import { DISEASES } from '@/intelligence/diseases'
-import type { ScoredDisease } from '@/intelligence/engine/types'
-import type { ExposureQuestion } from '@/intelligence/exposures/types'
-import type { DiseaseRecord, TriageOverride } from '@/intelligence/knowledge/types'
+import type { ScoredDisease } from '@/intelligence/engine/engineTypes'
+import type { ExposureQuestion } from '@/intelligence/exposures/exposureTypes'
+import type { DiseaseRecord, TriageOverride } from '@/intelligence/knowledge/knowledgeTypes'
 
 /** A disease or a public-health event, which lacks most of a disease's fields. */
 export type DiseaseEntry = Pick<ScoredDisease, keyof ScoredDisease> &

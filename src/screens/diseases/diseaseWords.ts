@@ -1,4 +1,4 @@
-import type { IdsrCategory, PriorityTier } from '@/intelligence/knowledge/types'
+import type { IdsrCategory, PriorityTier } from '@/intelligence/knowledge/knowledgeTypes'
 import type { Tone } from '@/ui/tone'
 import type { DiseaseEntry } from './browserData'
 

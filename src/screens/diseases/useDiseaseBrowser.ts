@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef } from 'vue'
-import { EXPOSURES } from '@/intelligence/exposures/catalogue'
+import { EXPOSURES } from '@/intelligence/exposures/exposureCatalogue'
 import { diseaseList, exposureEntries, type DiseaseEntry, type ExposureEntry } from './browserData'
 import { filterDiseases, type ChipId } from './diseaseFilter'
 

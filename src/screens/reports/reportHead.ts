@@ -2,10 +2,10 @@ import { isNationalAdmin } from '@/access/roles'
 import { readSignedInUser } from '@/access/session'
 import { formatRecordTime } from '@/core/recordTime'
 import { poeDisplayName } from '@/services/poe/poeNames'
-import { periodLabel } from '@/ui/report/periods'
+import { periodLabel } from '@/ui/report/reportPeriods'
 import { toPdfAscii, type Report, type ReportHead } from '@/ui/report/reportDocument'
 import type { Remark } from './data/missing'
-import { reportScope } from './data/scope'
+import { reportScope } from './data/reportScope'
 
 interface Printed {
   title: string

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { describeEvent, eventTone } from './engineEvents'
-import { relativeAge } from './figures'
+import { relativeAge } from './syncFigures'
 
 const tally = (pushed: number, errored: number, deferred = 0) => ({ pushed, errored, deferred })
 

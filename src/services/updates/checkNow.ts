@@ -1,6 +1,6 @@
 import { messageOf } from '@/core/errors'
 import { withTimeout } from '@/core/timeLimit'
-import { recordOf, textOf } from './answers'
+import { recordOf, textOf } from './updateAnswers'
 import { isInNativeShell, requireUpdater } from './updater'
 import { announcedBundle } from './updaterEvents'
 import { persistOtaState, updateState, type UpdateResult } from './updateState'

@@ -2,7 +2,7 @@ import { readonly, toRefs } from 'vue'
 import { messageOf } from '@/core/errors'
 import { isOnline } from '@/core/online'
 import { loadService } from '@/plugins/platform'
-import { recordOf, textOf } from './answers'
+import { recordOf, textOf } from './updateAnswers'
 import { checkNow } from './checkNow'
 import {
   hasDownloadedBundle,

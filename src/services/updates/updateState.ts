@@ -1,6 +1,6 @@
 import { computed, reactive } from 'vue'
 import { readJson, writeJson } from '@/core/storage'
-import { isRecord } from './answers'
+import { isRecord } from './updateAnswers'
 
 export const OTA_STATE_KEY = 'ql_poe_ota_v1'
 /** When the officer put the notice of an update away. */

@@ -2,7 +2,7 @@ import { deployment } from '@/core/deployment'
 import { messageOf } from '@/core/errors'
 import type { DeviceServices } from '@/plugins/deviceServices'
 import { isNative, loadService } from '@/plugins/platform'
-import { recordOf } from './answers'
+import { recordOf } from './updateAnswers'
 import { updateState } from './updateState'
 
 export type UpdaterModule = DeviceServices['updater']

@@ -1,4 +1,4 @@
-import { bundleOf, recordOf, textOf } from './answers'
+import { bundleOf, recordOf, textOf } from './updateAnswers'
 import { persistOtaState, updateState, type KnownBundle } from './updateState'
 
 /** Version, address and checksum of a bundle on the update server. */

@@ -9,7 +9,7 @@ import { flushAlertOutbox } from '../alerts/alertOutbox'
 import { patchRecord, startedAfresh } from '../recordState'
 import { SYNC_CENTER_STORES, type CenterStore, type CenterStoreName } from './centerStores'
 import type { PushResult, Sender } from './pushes'
-import { scopeOf } from './scope'
+import { scopeOf } from './centerScope'
 import type { FailedRecord } from './statistics'
 
 export interface Progress {

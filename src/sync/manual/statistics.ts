@@ -3,7 +3,7 @@ import { oncePerRevision } from '@/db/changes'
 import { dbGetMany } from '@/db/operations'
 import type { SyncFields } from '@/db/recordTypes'
 import { SYNC_CENTER_STORES, type CenterStore } from './centerStores'
-import { scopeOf } from './scope'
+import { scopeOf } from './centerScope'
 
 /** From so many attempts on a failed record would be set aside. None ever is. */
 const QUARANTINE_THRESHOLD = Number.POSITIVE_INFINITY

@@ -1,5 +1,5 @@
 import type { SectionBuilder } from './reportCase'
-import { interpretVitalSigns } from './vitalSigns'
+import { interpretVitalSigns } from './clinicalVitalSigns'
 
 /** Blood in the sputum is both a respiratory and a haemorrhagic sign. */
 const DOMAINS: Readonly<Record<string, readonly string[]>> = {

@@ -1,5 +1,5 @@
 import { pointsFor } from '../../engine/lib'
-import type { DiagnosisCandidate } from '../../engine/types'
+import type { DiagnosisCandidate } from '../../engine/engineTypes'
 import { signed } from '../points'
 import type { DiseaseProfile } from '../reportInputs'
 import { scoreBar, tierLabel } from './labels'

@@ -1,5 +1,5 @@
-import { getByCode } from '../../exposures/catalogue'
-import type { ExposureAnswer } from '../../exposures/types'
+import { getByCode } from '../../exposures/exposureCatalogue'
+import type { ExposureAnswer } from '../../exposures/exposureTypes'
 import { exposureLabel } from './labels'
 import type { SectionBuilder } from './reportCase'
 

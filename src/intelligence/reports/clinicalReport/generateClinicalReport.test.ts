@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest'
-import type { DiagnosisCandidate } from '../../engine/types'
-import { mapToEngineCodes } from '../../exposures/catalogue'
+import type { DiagnosisCandidate } from '../../engine/engineTypes'
+import { mapToEngineCodes } from '../../exposures/exposureCatalogue'
 import { engineOver, EVENTS } from '../../testing/smallBase'
 import { candidate } from '../candidateFixture'
 import type { ReportedResult } from '../reportInputs'
 import { generateClinicalReport } from './generateClinicalReport'
-import type { ClinicalReportContext } from './types'
+import type { ClinicalReportContext } from './clinicalReportTypes'
 
 const small = engineOver('cholera', 'ebola_virus_disease', 'measles', ...EVENTS)
 const moment = new Date('2026-05-05T08:30:00Z')

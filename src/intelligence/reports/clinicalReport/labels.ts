@@ -1,5 +1,5 @@
 import { codeText } from '@/core/text'
-import { getByCode } from '../../exposures/catalogue'
+import { getByCode } from '../../exposures/exposureCatalogue'
 
 const COUNTRY_NAMES = new Map([
   ['CD', 'Democratic Republic of Congo'],

@@ -1,5 +1,5 @@
 import type { ReportCase } from './reportCase'
-import type { ClinicalReportSection } from './types'
+import type { ClinicalReportSection } from './clinicalReportTypes'
 
 const RULE = '═'.repeat(80)
 

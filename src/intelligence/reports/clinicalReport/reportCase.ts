@@ -1,9 +1,14 @@
 import { codeText } from '@/core/text'
-import type { DiagnosisCandidate, DiseaseEngine } from '../../engine/types'
-import { answerIs } from '../../exposures/catalogue'
-import type { ExposureAnswer } from '../../exposures/types'
+import type { DiagnosisCandidate, DiseaseEngine } from '../../engine/engineTypes'
+import { answerIs } from '../../exposures/exposureCatalogue'
+import type { ExposureAnswer } from '../../exposures/exposureTypes'
 import { completeResult, profileOf, type DiseaseProfile, type ReportedResult } from '../reportInputs'
-import type { ClinicalReport, ClinicalReportContext, ClinicalReportSection, OfficerOverride } from './types'
+import type {
+  ClinicalReport,
+  ClinicalReportContext,
+  ClinicalReportSection,
+  OfficerOverride,
+} from './clinicalReportTypes'
 import { judge } from './verdict'
 
 /** Everything that the sections of one report draw on, with its gaps filled. */

@@ -1,4 +1,4 @@
-import type { IhrRisk, RiskLevel } from '../../engine/types'
+import type { IhrRisk, RiskLevel } from '../../engine/engineTypes'
 import type { ReportCase, SectionBuilder } from './reportCase'
 
 const REFERRAL = [

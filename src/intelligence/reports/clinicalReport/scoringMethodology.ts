@@ -1,6 +1,6 @@
 import { codeText } from '@/core/text'
 import { pointsFor } from '../../engine/lib'
-import type { DiagnosisCandidate } from '../../engine/types'
+import type { DiagnosisCandidate } from '../../engine/engineTypes'
 import { signed } from '../points'
 import { TEXTBOOK } from '../references'
 import { columnRow, scoreBar } from './labels'

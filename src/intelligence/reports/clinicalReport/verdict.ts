@@ -1,6 +1,6 @@
-import type { DiagnosisCandidate } from '../../engine/types'
+import type { DiagnosisCandidate } from '../../engine/engineTypes'
 import type { ReportedResult } from '../reportInputs'
-import type { ClinicalReport } from './types'
+import type { ClinicalReport } from './clinicalReportTypes'
 
 type Judgement = Pick<ClinicalReport, 'verdict' | 'headline' | 'risk_color'>
 

@@ -1,7 +1,11 @@
-import type { DiagnosisCandidate, DiseaseEngine, RoutingLevel } from '../../engine/types'
+import type { DiagnosisCandidate, DiseaseEngine, RoutingLevel } from '../../engine/engineTypes'
 import { completeResult, profileOf, type ReportedResult } from '../reportInputs'
 import { codeLabel } from './reportText'
-import type { IntelligenceReportContext, IntelligenceReportSection, ReportAlertLevel } from './types'
+import type {
+  IntelligenceReportContext,
+  IntelligenceReportSection,
+  ReportAlertLevel,
+} from './intelligenceReportTypes'
 
 /** What the sections of one report draw on. */
 export interface AuditedCase {

@@ -6,7 +6,7 @@ import { buildClinicalReport } from './buildClinicalReport'
 import { buildDiseaseSection } from './diseaseSection'
 import { explainIncubation } from './profileExplanations'
 import { scoreBar } from './reportText'
-import type { IntelligenceReportContext } from './types'
+import type { IntelligenceReportContext } from './intelligenceReportTypes'
 
 const small = engineOver('cholera', 'ebola_virus_disease', 'measles', 'yellow_fever', 'leprosy', ...EVENTS)
 const record = (id: string) => profileOf(small, id)!

@@ -1,25 +1,25 @@
-import type { DiseaseEngine } from '../../engine/types'
+import type { DiseaseEngine } from '../../engine/engineTypes'
 import { profileOf, type ReportedResult } from '../reportInputs'
 import { algorithmTransparency } from './algorithmTransparency'
 import { auditCase, type AuditedCase } from './auditedCase'
 import { dataQuality } from './dataQuality'
 import { buildDiseaseSection } from './diseaseSection'
-import { executiveSummary } from './executiveSummary'
+import { executiveSummary } from './profileSummary'
 import { exposureProfile } from './exposureProfile'
 import { ihrNotification } from './ihrNotification'
 import { plainText } from './plainText'
-import { recommendedActions } from './recommendedActions'
+import { recommendedActions } from './profileActions'
 import { ruledOutDiseases } from './ruledOutDiseases'
 import { syndromeClassification } from './syndromeClassification'
 import { travelAnalysis } from './travelAnalysis'
-import { buildTriageOverrideSection } from './triageOverrides'
+import { buildTriageOverrideSection } from './profileTriage'
 import type {
   IntelligenceReport,
   IntelligenceReportContext,
   IntelligenceReportSection,
   IntelligenceReportSummary,
-} from './types'
-import { vitalSigns } from './vitalSigns'
+} from './intelligenceReportTypes'
+import { vitalSigns } from './profileVitalSigns'
 
 /** A candidate without a record has no section; the places of the others stay as they are. */
 function diseaseSections({ diseases, result, context }: AuditedCase): IntelligenceReportSection[] {

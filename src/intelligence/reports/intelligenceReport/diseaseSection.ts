@@ -1,11 +1,11 @@
-import type { DiagnosisCandidate, VisitedCountry } from '../../engine/types'
+import type { DiagnosisCandidate, VisitedCountry } from '../../engine/engineTypes'
 import { signed } from '../points'
 import { TEXTBOOK } from '../references'
 import type { DiseaseProfile } from '../reportInputs'
 import { describeConfidenceBand, explainCaseDefinition, explainIncubation } from './profileExplanations'
 import { codeLabel, codeLabels, scoreBar, spaced } from './reportText'
 import { explainExposures, explainGate, explainSymptoms } from './scoreExplanations'
-import type { IntelligenceReportSection } from './types'
+import type { IntelligenceReportSection } from './intelligenceReportTypes'
 
 const PLACES = ['🥇', '🥈', '🥉', '  #4', '  #5']
 

@@ -1,4 +1,4 @@
-import type { IhrRisk, RoutingLevel } from '../../engine/types'
+import type { IhrRisk, RoutingLevel } from '../../engine/engineTypes'
 import type { SectionBuilder } from './auditedCase'
 
 const TIERS: Record<NonNullable<IhrRisk['ihr_tier']>, string> = {

@@ -1,6 +1,6 @@
 import type { AuditedCase } from './auditedCase'
 import { spaced } from './reportText'
-import type { IntelligenceReportSection } from './types'
+import type { IntelligenceReportSection } from './intelligenceReportTypes'
 
 const DOUBLE_RULE = '═'.repeat(72)
 const RULE = '─'.repeat(72)

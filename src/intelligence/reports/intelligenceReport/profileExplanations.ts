@@ -1,4 +1,4 @@
-import type { VisitedCountry } from '../../engine/types'
+import type { VisitedCountry } from '../../engine/engineTypes'
 import type { DiseaseProfile } from '../reportInputs'
 import { endemicVisits } from './reportText'
 

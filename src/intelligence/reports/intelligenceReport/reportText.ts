@@ -1,6 +1,6 @@
 import { codeText as codeLabel } from '@/core/text'
 import { visitedCode } from '../../engine/lib'
-import type { VisitedCountry } from '../../engine/types'
+import type { VisitedCountry } from '../../engine/engineTypes'
 import type { DiseaseProfile } from '../reportInputs'
 
 export { codeLabel }

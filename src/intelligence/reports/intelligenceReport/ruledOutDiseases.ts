@@ -1,4 +1,4 @@
-import type { DiagnosisCandidate } from '../../engine/types'
+import type { DiagnosisCandidate } from '../../engine/engineTypes'
 import type { SectionBuilder } from './auditedCase'
 
 const HIGH_CONSEQUENCE_TIERS = ['tier_1_ihr_critical', 'tier_2_ihr_annex2']

@@ -1,5 +1,5 @@
 import { pointsFor } from '../../engine/lib'
-import type { VisitedCountry } from '../../engine/types'
+import type { VisitedCountry } from '../../engine/engineTypes'
 import { engineRules } from '../../knowledge/engineRules'
 import { TEXTBOOK, TRAVEL_MEDICINE_NETWORK } from '../references'
 import type { DiseaseProfile } from '../reportInputs'

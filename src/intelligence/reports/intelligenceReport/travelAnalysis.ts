@@ -1,5 +1,5 @@
 import { visitedCode } from '../../engine/lib'
-import type { VisitedCountry } from '../../engine/types'
+import type { VisitedCountry } from '../../engine/engineTypes'
 import { profileOf } from '../reportInputs'
 import { diseaseLabel, type AuditedCase, type SectionBuilder } from './auditedCase'
 import { spelledCode } from './reportText'

@@ -10,7 +10,7 @@ import { t, tCount, tWith } from '@/i18n/displayLanguage'
 import { enabledColumns } from '@/records/reportTemplates'
 import { transmitReport } from '@/sync/reportTransmission'
 import { currentTemplate, storedTemplate } from '../templateCache'
-import { answerField, buildSubmission, defaultAnswer, reportFaults, type ReportValues } from './answers'
+import { answerField, buildSubmission, defaultAnswer, reportFaults, type ReportValues } from './reportAnswers'
 import { countLocalScreenings } from './localCounts'
 
 export const REPORT_STEPS = ['Period', 'Fill', 'Notes', 'Review'] as const

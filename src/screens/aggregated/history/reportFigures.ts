@@ -1,6 +1,6 @@
 import type { AggregatedSubmission } from '@/db/aggregatedRecords'
 import { t, tCount, tWith } from '@/i18n/displayLanguage'
-import { daysCovered } from '../period'
+import { daysCovered } from '../submissionPeriod'
 
 /** A report as the server lists it, or as it lies on this device. */
 export type ReportItem = Pick<AggregatedSubmission, 'client_uuid'> &

@@ -1,5 +1,5 @@
 import { codeText } from '@/core/text'
-import type { Gates, Points } from '@/intelligence/knowledge/types'
+import type { Gates, Points } from '@/intelligence/knowledge/knowledgeTypes'
 import type { Tone } from '@/ui/tone'
 import type { DiseaseEntry } from '../browserData'
 

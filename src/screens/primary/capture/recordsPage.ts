@@ -2,7 +2,7 @@ import { DAY_MS } from '@/core/durations'
 import { dbWalkIndex } from '@/db/operations'
 import type { PrimaryScreening, TravelDirection } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
-import { daysRange } from './figures'
+import { daysRange } from './captureFigures'
 
 export const RECORDS_PER_PAGE = 50
 

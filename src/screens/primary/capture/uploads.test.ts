@@ -9,7 +9,7 @@ import { STORES } from '@/db/schema'
 import { captureScreening, voidScreening, type CaptureValues } from '@/records/primaryScreening'
 import { isUpToDate } from '@/sync/recordState'
 import { flushAll } from '@/sync/engine'
-import { pushPrimary } from '@/sync/stores/primaryScreenings'
+import { pushPrimary } from '@/sync/stores/pushScreening'
 import { startServer, type RunningServer } from '@server/app'
 import { createUploads } from './uploads'
 

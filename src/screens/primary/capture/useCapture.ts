@@ -6,7 +6,7 @@ import { hapticCritical, hapticError, hapticSuccess, hapticWarning } from '@/plu
 import { captureScreening as store, type Capture } from '@/records/primaryScreening'
 import { tavrinError } from '@/ui/toast'
 import { toCapture, type CaptureForm } from './captureForm'
-import { screeningObstacle } from './officer'
+import { screeningObstacle } from './captureOfficer'
 
 const COOLDOWN_MS = 1500
 const RESULT_SHOWN_MS = 5000

@@ -1,7 +1,7 @@
 import { t } from '@/i18n/displayLanguage'
 import type { ActiveChip } from '@/frames/register/RegisterFinder.vue'
 import { PERIOD_LABELS, type RegisterFilters } from './filters'
-import { SYNC_LABELS } from './registerWords'
+import { SYNC_LABELS } from './screeningWords'
 
 /** The filters that are set, as words, each with what takes it off. */
 export function activeChips(filters: RegisterFilters): ActiveChip[] {

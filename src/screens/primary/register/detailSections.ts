@@ -6,7 +6,7 @@ import { registerDateTime } from '@/frames/register/registerTimes'
 import { poeDisplayName } from '@/services/poe/poeNames'
 import type { Fact } from '@/ui/FactList.vue'
 import type { RecordDetail } from './recordDetail'
-import { SYNC_LABELS } from './registerWords'
+import { SYNC_LABELS } from './screeningWords'
 
 /* What the detail sheet says of a screening, tab by tab. */
 

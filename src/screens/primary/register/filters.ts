@@ -1,6 +1,12 @@
 import { parseRecordTime } from '@/core/recordTime'
 import type { SyncStatus } from '@/db/recordTypes'
-import { daysRange, namedPeriod, rangeTest, requestDays, type PeriodRange } from '@/frames/register/periods'
+import {
+  daysRange,
+  namedPeriod,
+  rangeTest,
+  requestDays,
+  type PeriodRange,
+} from '@/frames/register/registerPeriods'
 import { REGISTER_PAGE_SIZE } from '@/frames/register/registerList'
 import type { PageRequest } from '@/frames/register/storedRegister'
 import { searchTest, searchWords, type Searched } from '@/frames/register/search'

@@ -9,9 +9,9 @@ import type { PrimaryScreening, SecondaryCase } from '@/db/recordTypes'
 import { hasUnsentWork } from '@/db/serverCopy'
 import { remarkText } from '../reportHead'
 import type { CaseRow, ScreeningRow } from './rows'
-import { scopeTag } from './scope'
+import { scopeTag } from './reportScope'
 import { CASES, SCREENINGS } from './sources'
-import { findSuspects } from './suspects'
+import { findSuspects } from './reportSuspects'
 import { scopedList, useReportData, type ReportList, type ReportSource } from './useReportData'
 
 vi.mock('@ionic/vue', () => ({ onIonViewDidEnter: () => {}, onIonViewWillLeave: () => {} }))

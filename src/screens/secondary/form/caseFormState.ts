@@ -11,7 +11,7 @@ import type {
   SecondaryCase,
   SyncStatus,
 } from '@/db/recordTypes'
-import type { ClinicalContext, EnhancedScoreResult } from '@/intelligence/engine/types'
+import type { ClinicalContext, EnhancedScoreResult } from '@/intelligence/engine/engineTypes'
 import type { DiseaseDetail } from './analysis/diseaseDetail'
 import { emptyProfile, type ProfileFaults } from './profile/profileForm'
 

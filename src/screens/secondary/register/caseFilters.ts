@@ -9,7 +9,7 @@ import {
   requestDays,
   yearRange,
   type PeriodRange,
-} from '@/frames/register/periods'
+} from '@/frames/register/registerPeriods'
 import type { ActiveChip } from '@/frames/register/RegisterFinder.vue'
 import { searchTest, searchWords, type Searched } from '@/frames/register/search'
 import { t } from '@/i18n/displayLanguage'

@@ -1,7 +1,7 @@
 import { emitPageEvent, onPageEvent } from '@/core/pageEvents'
 import { tWith } from '@/i18n/displayLanguage'
 import { tavrinInfo } from '@/ui/toast'
-import type { Model } from './catalogue'
+import type { Model } from './modelCatalogue'
 
 export type CellularAnswer = 'cellular-ok' | 'wifi-only'
 

@@ -2,7 +2,7 @@ import { messageOf } from '@/core/errors'
 import { isOnline } from '@/core/online'
 import { CAPABILITY_KEYS, isEnabled } from '@/plugins/capabilities'
 import { installModule, type InstallResult } from '@/plugins/mlkitInstaller'
-import { MODEL_CATALOG, type Model } from './catalogue'
+import { MODEL_CATALOG, type Model } from './modelCatalogue'
 import { confirmCellularDownload, needsConsent } from './cellularConsent'
 import { modelState, noteUse, setMissing, setModelState } from './modelStates'
 

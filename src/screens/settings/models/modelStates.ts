@@ -1,7 +1,7 @@
 import { messageOf } from '@/core/errors'
 import { emitPageEvent } from '@/core/pageEvents'
 import { readJson, writeJson } from '@/core/storage'
-import { MODEL_CATALOG, type Model } from './catalogue'
+import { MODEL_CATALOG, type Model } from './modelCatalogue'
 
 export type ModelStatus = 'unknown' | 'missing' | 'queued' | 'downloading' | 'ready' | 'error' | 'evicted'
 

@@ -1,7 +1,7 @@
 import { messageOf } from '@/core/errors'
 import { deployment } from '@/core/deployment'
 import { requestJson, type RequestOptions, type RequestResult } from '@/core/http'
-import { recordOf } from '@/services/updates/answers'
+import { recordOf } from '@/services/updates/updateAnswers'
 import type { EventLog } from './eventLog'
 
 export const HEALTH_PATH = '/api/v1/healthz'

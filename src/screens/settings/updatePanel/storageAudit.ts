@@ -3,7 +3,7 @@ import { readText } from '@/core/storage'
 import { withTimeout } from '@/core/timeLimit'
 import type { DeviceServices } from '@/plugins/deviceServices'
 import { isNative, loadService } from '@/plugins/platform'
-import { recordOf } from '@/services/updates/answers'
+import { recordOf } from '@/services/updates/updateAnswers'
 import { OTA_STATE_KEY } from '@/services/updates/updateState'
 import type { EventLog } from './eventLog'
 

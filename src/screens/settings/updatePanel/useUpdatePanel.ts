@@ -9,7 +9,7 @@ import { createEventLog } from './eventLog'
 import { followUpdateState } from './followUpdateState'
 import { probeServer, type ServerProbe } from './healthProbe'
 import { createPanelCopies } from './panelCopies'
-import { checkPermissions, unknownPermissions } from './permissions'
+import { checkPermissions, unknownPermissions } from './updatePermissions'
 import { auditStorage, type AuditRow } from './storageAudit'
 import { pendingTests, runTests } from './testSuite'
 

@@ -6,7 +6,7 @@ import { chooseDisposition } from '../disposition/dispositionRules'
 import { ensureSymptomRows, enterTemperature, tapSymptom } from '../symptoms/symptomRows'
 import { createAnalysis } from './analysis'
 import { buildScoreExplanation, factorWeightText } from './diseaseDetail'
-import { createOfficerOverride } from './officerOverride'
+import { createOfficerOverride } from './declaredDiseases'
 
 vi.mock('@/services/callNotifier', () => ({ callNotifier: vi.fn(async () => {}) }))
 const { callNotifier } = await import('@/services/callNotifier')

@@ -7,7 +7,7 @@ import {
   lookupDiseaseName,
 } from '@/intelligence/diseaseNames'
 import { likelySuspects } from '@/intelligence/engine/protocols'
-import type { DiagnosisCandidate, EnhancedScoreResult } from '@/intelligence/engine/types'
+import type { DiagnosisCandidate, EnhancedScoreResult } from '@/intelligence/engine/engineTypes'
 import { normaliseSyndromeCode } from '@/records/caseSyndromes'
 import type { EngineInputSources } from '@/records/engineInputs'
 import type { CaseFormState } from '../caseFormState'

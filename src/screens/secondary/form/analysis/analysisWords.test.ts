@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { RiskLevel } from '@/db/recordTypes'
 import { analyseTraveller } from '@/intelligence/analyseTraveller'
-import type { DiagnosisCandidate, EnhancedScoreResult } from '@/intelligence/engine/types'
+import type { DiagnosisCandidate, EnhancedScoreResult } from '@/intelligence/engine/engineTypes'
 import { emptyCaseForm } from '../caseFormState'
 import { ensureSymptomRows } from '../symptoms/symptomRows'
 import {

@@ -2,7 +2,7 @@ import { codeText } from '@/core/text'
 import { displayDiseaseName } from '@/intelligence/diseaseNames'
 import { DISEASES } from '@/intelligence/diseases'
 import { likelySuspects } from '@/intelligence/engine/protocols'
-import type { EnhancedScoreResult } from '@/intelligence/engine/types'
+import type { EnhancedScoreResult } from '@/intelligence/engine/engineTypes'
 import type { Tone } from '@/ui/tone'
 import type { CaseFormState } from '../caseFormState'
 

@@ -1,7 +1,7 @@
 import { markRaw } from 'vue'
 import { analyseTraveller, fingerprintOf } from '@/intelligence/analyseTraveller'
 import { diseaseSyndrome } from '@/intelligence/diseaseNames'
-import type { EnhancedScoreResult } from '@/intelligence/engine/types'
+import type { EnhancedScoreResult } from '@/intelligence/engine/engineTypes'
 import { normaliseSyndromeCode } from '@/records/caseSyndromes'
 import type { CaseFormState } from '../caseFormState'
 import {

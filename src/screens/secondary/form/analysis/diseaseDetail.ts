@@ -1,6 +1,6 @@
 import { displayDiseaseName } from '@/intelligence/diseaseNames'
 import { DISEASES } from '@/intelligence/diseases'
-import type { CaseDefinitionAnswer, DiagnosisCandidate } from '@/intelligence/engine/types'
+import type { CaseDefinitionAnswer, DiagnosisCandidate } from '@/intelligence/engine/engineTypes'
 
 /** One disease of the analysis with everything that explains its score. */
 export interface DiseaseDetail extends Pick<

@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from 'vitest'
 import type { CaseSuspectedDisease, RiskLevel } from '@/db/recordTypes'
-import type { EnhancedScoreResult } from '@/intelligence/engine/types'
+import type { EnhancedScoreResult } from '@/intelligence/engine/engineTypes'
 import { emptyCaseForm, type CaseFormState } from '../caseFormState'
 import { chooseDisposition, dispositionGaps, toggleAction } from './dispositionRules'
 import { recommendedActions } from './recommendedActions'

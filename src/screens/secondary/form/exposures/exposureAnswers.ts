@@ -1,6 +1,6 @@
 import { newUuid } from '@/core/ids'
 import type { CaseExposure } from '@/db/recordTypes'
-import { EXPOSURES } from '@/intelligence/exposures/catalogue'
+import { EXPOSURES } from '@/intelligence/exposures/exposureCatalogue'
 import type { CaseFormState } from '../caseFormState'
 
 type Answers = Pick<CaseFormState, 'exposures'>

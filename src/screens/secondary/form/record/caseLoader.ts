@@ -10,14 +10,14 @@ import { CASE_LISTS, type CaseListName } from '@/records/caseFields'
 import { currentCode, isFinished, LEGACY_ACTION_MAP, LEGACY_DISPOSITION_MAP } from '@/records/caseOutcome'
 import { normaliseSyndromeCode } from '@/records/caseSyndromes'
 import { emptyCaseForm, resetCase, type CaseFormState, type KnownScreening } from '../caseFormState'
-import { log } from '../log'
+import { log } from '../caseLog'
 import { defaultDestinationDistrict } from '../profile/destination'
 import { caseToProfile, caseToVitals, yearOf } from '../profile/profileFields'
 import { adoptReading, ensureSymptomRows, highFeverRow, preseedQuickSymptoms } from '../symptoms/symptomRows'
 import { findCase, findReferral, findScreening } from './caseSources'
 import { holdCase } from './caseUpload'
 import { applyDraftName, draftOf, formNow, layOver, type StoredDraft } from './formDraft'
-import { activeOfficer } from './officer'
+import { activeOfficer } from './caseOfficer'
 
 function isOfAnotherPoe({ notification }: CaseFormState): boolean {
   const user = readSignedInUser()

@@ -8,14 +8,14 @@ import { openCaseOn, saveCase, type CaseSave, type SavedCase } from '@/records/c
 import { noteForOfficer } from '@/sync/caseNotices'
 import type { CaseFormHost } from '../caseFormHost'
 import type { CaseFormState, StepNumber } from '../caseFormState'
-import { log } from '../log'
+import { log } from '../caseLog'
 import { defaultDestinationDistrict } from '../profile/destination'
 import { profileFaults } from '../profile/profileChecks'
 import { profileToCase, temperatureToCase } from '../profile/profileFields'
 import { buildSymptomRecords, ensureSymptomRows, isTemperatureSound } from '../symptoms/symptomRows'
 import { holdCase } from './caseUpload'
 import { forgetDraftName, takeDraft } from './formDraft'
-import { activeOfficer, SESSION_EXPIRED } from './officer'
+import { activeOfficer, SESSION_EXPIRED } from './caseOfficer'
 
 const NOT_SAVED = 'Could not save. Please try again.'
 

@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { effect, ref } from 'vue'
 import { emitPageEvent } from '@/core/pageEvents'
 import { lookupOnlineTranslation } from '@/i18n/displayLanguage'
-import { EXPOSURES } from '@/intelligence/exposures/catalogue'
+import { EXPOSURES } from '@/intelligence/exposures/exposureCatalogue'
 import { SYMPTOM_GROUPS } from '@/records/symptomGroups'
 import { setTravellerLang, TRAVELLER_LABELS, translateForTraveller, travellerLang } from './travellerLanguage'
 

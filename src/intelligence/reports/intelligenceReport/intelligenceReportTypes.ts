@@ -1,4 +1,4 @@
-import type { RiskLevel, RoutingLevel, VisitedCountry } from '../../engine/types'
+import type { RiskLevel, RoutingLevel, VisitedCountry } from '../../engine/engineTypes'
 
 export interface IntelligenceReportSection {
   id: string

@@ -1,6 +1,6 @@
 import type { CaseAlert } from '@/db/recordTypes'
 import { transmitAlert } from '../alertTransmission'
-import { nothingToDo, type PushOutcome } from './outcome'
+import { nothingToDo, type PushOutcome } from './pushOutcome'
 
 export async function pushAlert(selected: CaseAlert): Promise<PushOutcome> {
   const passedOver = nothingToDo(selected)

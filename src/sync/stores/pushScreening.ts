@@ -1,7 +1,7 @@
 import type { PrimaryScreening } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { transmitScreening } from '../screeningTransmission'
-import { notSendable, nothingToDo, type PushOutcome } from './outcome'
+import { notSendable, nothingToDo, type PushOutcome } from './pushOutcome'
 
 export async function pushPrimary(selected: PrimaryScreening): Promise<PushOutcome> {
   const passedOver = nothingToDo(selected)

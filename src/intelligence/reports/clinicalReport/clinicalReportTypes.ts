@@ -1,5 +1,5 @@
-import type { EngineVitals } from '../../engine/types'
-import type { ExposureAnswer } from '../../exposures/types'
+import type { EngineVitals } from '../../engine/engineTypes'
+import type { ExposureAnswer } from '../../exposures/exposureTypes'
 
 interface VisitedCountryRow {
   readonly country_code?: string | null

@@ -1,12 +1,12 @@
 import { describe, expect, it, vi } from 'vitest'
 import { assembleDiseases } from '../assemble'
 import { DISEASES } from '../diseases'
-import { mapToEngineCodes } from '../exposures/catalogue'
+import { mapToEngineCodes } from '../exposures/exposureCatalogue'
 import { builtinKnowledge } from '../knowledge/knowledgeBase'
 import { accuracyOf, falseAlarms } from '../testing/presentations'
 import { engineOver } from '../testing/smallBase'
 import { KEY_ABSENT_SIGNS } from './sets'
-import type { DiagnosisCandidate, EngineVitals, EnhancedScoreResult, ScoreOptions } from './types'
+import type { DiagnosisCandidate, EngineVitals, EnhancedScoreResult, ScoreOptions } from './engineTypes'
 
 interface Findings {
   absent?: string[]

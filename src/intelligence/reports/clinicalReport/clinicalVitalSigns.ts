@@ -1,4 +1,4 @@
-import type { ClinicalReportContext } from './types'
+import type { ClinicalReportContext } from './clinicalReportTypes'
 
 type Vitals = NonNullable<ClinicalReportContext['vitals']>
 

@@ -4,7 +4,7 @@ import { createReport } from '@/ui/report/reportDocument'
 import type { ScreeningFigures, ScreeningFilters } from '../figures/screeningFigures'
 import { noteMissing, reportFileName, reportHead, type Loaded } from '../reportHead'
 import { symptomLabel } from '../words'
-import { METHOD, stagesOf } from './texts'
+import { METHOD, stagesOf } from './primaryTexts'
 
 const SYMPTOM_CHOICES: Readonly<Record<string, string>> = { 1: 'Symptomatic', 0: 'Asymptomatic' }
 /** The first one just fits on the first page. */

@@ -3,7 +3,7 @@ import { readSignedInUser } from '@/access/session'
 import { nowTimestamp } from '@/core/recordTime'
 import { onStoreWrites } from '@/db/changes'
 import { STORES } from '@/db/schema'
-import { NO_FIGURES, readFigures } from './figures'
+import { NO_FIGURES, readFigures } from './captureFigures'
 
 const FOLLOW_AFTER_MS = 250
 

@@ -3,7 +3,7 @@ import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
 import { transmitCase } from '../caseTransmission'
-import { notSendable, outOfScope, type PushOutcome } from './outcome'
+import { notSendable, outOfScope, type PushOutcome } from './pushOutcome'
 
 const STORE = STORES.SECONDARY_SCREENINGS
 

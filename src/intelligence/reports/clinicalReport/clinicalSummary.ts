@@ -2,7 +2,7 @@ import { codeText } from '@/core/text'
 import { TEXTBOOK } from '../references'
 import { countryName } from './labels'
 import { exactYesCount, type ReportCase, type SectionBuilder } from './reportCase'
-import type { ClinicalReportSection, ClinicalVerdict } from './types'
+import type { ClinicalReportSection, ClinicalVerdict } from './clinicalReportTypes'
 
 const SEVERITY: Record<ClinicalVerdict, ClinicalReportSection['severity']> = {
   NON_CASE: 'ok',

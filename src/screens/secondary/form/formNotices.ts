@@ -2,7 +2,7 @@ import { readSignedInUser } from '@/access/session'
 import type { CaseAlert } from '@/db/recordTypes'
 import { serverIdOf } from '@/db/serverCopy'
 import { displayDiseaseName } from '@/intelligence/diseaseNames'
-import type { EnhancedScoreResult } from '@/intelligence/engine/types'
+import type { EnhancedScoreResult } from '@/intelligence/engine/engineTypes'
 import { callNotifier } from '@/services/callNotifier'
 import type { CaseFormState } from './caseFormState'
 

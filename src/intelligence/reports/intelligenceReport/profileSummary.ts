@@ -1,6 +1,6 @@
 import { TEXTBOOK } from '../references'
 import type { AuditedCase, SectionBuilder } from './auditedCase'
-import type { IntelligenceReportSection, ReportAlertLevel } from './types'
+import type { IntelligenceReportSection, ReportAlertLevel } from './intelligenceReportTypes'
 
 const LEVELS: Record<ReportAlertLevel, IntelligenceReportSection['level']> = {
   NON_CASE: 'info',

@@ -3,7 +3,7 @@ import { readSignedInUser } from '@/access/session'
 import type { LocalUserRecord } from '@/db/accountRecord'
 import { isForSignedInAdministrator } from '@/records/accounts'
 import { awaitsPassword, transmitAccount } from '../accountTransmission'
-import type { PushOutcome } from './outcome'
+import type { PushOutcome } from './pushOutcome'
 
 /** A phone goes from hand to hand: only who may manage an account sends what was changed of it. */
 export async function pushAccount(selected: LocalUserRecord): Promise<PushOutcome> {

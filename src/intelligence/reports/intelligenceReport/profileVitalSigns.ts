@@ -1,4 +1,4 @@
-import type { VitalAlert } from '../../engine/types'
+import type { VitalAlert } from '../../engine/engineTypes'
 import type { SectionBuilder } from './auditedCase'
 
 const VITALS = new Map([

@@ -11,7 +11,7 @@ import { settle } from '../recordTransmission'
 import { postSyncJson } from '../reportedRequest'
 import { inTurn } from '../turns'
 import { uploadOutcome, type StoredAnswer } from '../uploadOutcome'
-import { EDITED_MEANWHILE, notSendable, nothingToDo, type PushOutcome } from './outcome'
+import { EDITED_MEANWHILE, notSendable, nothingToDo, type PushOutcome } from './pushOutcome'
 
 const STORE = STORES.TRACED_CONTACTS
 

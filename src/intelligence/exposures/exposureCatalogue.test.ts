@@ -8,7 +8,7 @@ import {
   getHighRiskSignals,
   LEGACY_CODE_SHIMS,
   mapToEngineCodes,
-} from './catalogue'
+} from './exposureCatalogue'
 
 const yes = (exposure_code: string) => ({ exposure_code, response: 'YES' })
 

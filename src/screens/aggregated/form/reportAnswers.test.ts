@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { AggregatedTemplate, TemplateColumn } from '@/db/aggregatedRecords'
-import { daysCovered } from '../period'
-import { answerFault, buildSubmission, reportFaults, type Answer } from './answers'
+import { daysCovered } from '../submissionPeriod'
+import { answerFault, buildSubmission, reportFaults, type Answer } from './reportAnswers'
 
 const column = (column_key: string, fields: Partial<TemplateColumn> = {}) =>
   ({ id: 1, column_key, data_type: 'INTEGER', is_enabled: 1, ...fields }) as TemplateColumn

@@ -1,4 +1,4 @@
-import type { IntelligenceReportSection } from './types'
+import type { IntelligenceReportSection } from './intelligenceReportTypes'
 
 interface OverrideText {
   heading: string

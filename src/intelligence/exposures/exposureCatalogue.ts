@@ -1,5 +1,5 @@
 import questionRows from './questions.data.json'
-import type { ExposureAnswer, ExposureQuestion, ExposureSummary } from './types'
+import type { ExposureAnswer, ExposureQuestion, ExposureSummary } from './exposureTypes'
 
 const questions = questionRows as readonly ExposureQuestion[]
 const questionsByCode = new Map(questions.map((question) => [question.code, question]))

@@ -7,7 +7,7 @@ import type {
   EventRecord,
   KnowledgeBase,
   LegacyDiseaseRecord,
-} from '../knowledge/types'
+} from '../knowledge/knowledgeTypes'
 import type { CalibrationConstants } from './calibrationConstants'
 
 /** What the engine takes and gives. Fields marked as set by a later layer are absent before it ran. */

@@ -3,7 +3,14 @@ import { printedChart, type ChartSurface } from '@/ui/chart/charts'
 import { createReport, type BarRow } from '@/ui/report/reportDocument'
 import type { CaseFilters } from '../figures/caseFigures'
 import { noteMissing, reportFileName, reportHead, type Loaded } from '../reportHead'
-import { diseaseRows, METHOD, originRows, riskShares, syndromeRows, type SecondaryFigures } from './texts'
+import {
+  diseaseRows,
+  METHOD,
+  originRows,
+  riskShares,
+  syndromeRows,
+  type SecondaryFigures,
+} from './secondaryTexts'
 
 /** The first one just fits on the first page. */
 const CHART_HEIGHT = 148

@@ -6,7 +6,7 @@ import { serverIdOf } from '@/db/serverCopy'
 import { isDamaged } from '../damaged'
 import { patchRecord } from '../recordState'
 import { serverNow } from '../serverTime'
-import { notSendable, nothingToDo, type PushOutcome } from './outcome'
+import { notSendable, nothingToDo, type PushOutcome } from './pushOutcome'
 
 const STORE = STORES.NOTIFICATIONS
 const AWAITING_SERVER = 'awaiting server reconciliation by client_uuid'
