@@ -104,8 +104,9 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
     const latest = rows.find((row) =>
       seen.external_id ? String(row.external_id) === String(seen.external_id) : row.id === seen.id,
     )
-    if (!latest) throw new Error('POE record not found in DB.')
-    return latest
+    if (latest) return latest
+    void takeOver()
+    throw new Error(t('Somebody has deleted this point of entry meanwhile.'))
   }
 
   async function findServerPoe(poe: PoeRecord): Promise<ServerPoeRow | undefined> {

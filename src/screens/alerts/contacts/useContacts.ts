@@ -1,10 +1,12 @@
 import { ref, shallowRef } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { listedIn, requestJson } from '@/core/http'
+import { isOnline } from '@/core/online'
 import { isFlagSet } from '@/core/text'
 import { isSame, merge } from '@/db/merge'
 import type { PoeContact } from '@/db/poeContactRecord'
 import { replacedIn, type Replaced } from '@/frames/form/replaced'
+import { t } from '@/i18n/displayLanguage'
 import { userApiFailure, userApiRequest } from '@/services/userApi'
 import { contactBody, firstFault, formOf, type ContactForm, type SystemUser } from './contactForm'
 
@@ -90,6 +92,7 @@ export function useContacts() {
 
   /** What the server has done all the same, or somebody else before, shows in its list. */
   function failed(message: string): Outcome {
+    if (!isOnline()) return { done: false, message: `${t(message)}. ${t('You are offline.')}` }
     void loadContacts()
     return { done: false, message }
   }
@@ -106,7 +109,7 @@ export function useContacts() {
     const { listed } = await readList()
     if (!listed) return failed(otherwise)
     const latest = listed.find(({ id, created_at }) => id === seen.id && created_at === seen.created_at)
-    return latest ? carryOut(latest) : failed(GONE)
+    return latest ? carryOut(latest) : failed(t(GONE))
   }
 
   /** What was sent without an answer, and who was listed before. */
