@@ -20,7 +20,7 @@ export function noneWithin(extent: Exclude<Extent, 'all'>, held: number): { titl
         text: t('Older ones are not loaded yet.'),
       }
     : {
-        title: tWith('None among the {count} on this device', { count: held }),
+        title: t('None on this device'),
         text: t('There may be others. They appear here once the server answers.'),
       }
 }
