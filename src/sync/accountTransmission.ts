@@ -10,9 +10,9 @@ import { toUserUploadBody } from '@/records/accountBody'
 import { findPerson, storeAccounts, type ServerAccount } from '@/records/accountCopy'
 import { accountNumber, changesOf, isWaiting } from '@/records/accounts'
 import { markAttempting, markFailed, markSynced, patchRecord } from './recordState'
-import { reportedRequest } from './reportedRequest'
+import { reportedRequest, type StoredAnswer } from './reportedRequest'
 import { inTurn } from './turns'
-import { isLasting, uploadOutcome, type StoredAnswer, type UploadOutcome } from './uploadOutcome'
+import { isLasting, uploadOutcome, type UploadOutcome } from './uploadOutcome'
 
 const STORE = STORES.USERS_LOCAL
 const timeoutMs = APP_CONFIG.SYNC_TIMEOUT_MS

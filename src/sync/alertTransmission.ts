@@ -8,10 +8,10 @@ import { isFinished } from '@/records/caseOutcome'
 import { emitSyncEvent } from './events'
 import { patchRecord } from './recordState'
 import { transmitRecord, type TransmissionOutcome } from './recordTransmission'
-import { postSyncJson } from './reportedRequest'
+import { postSyncJson, type StoredAnswer } from './reportedRequest'
 import { serverIdOfCase, type ServerNumber } from './serverNumber'
 import { serverNow } from './serverTime'
-import { uploadOutcome, type StoredAnswer } from './uploadOutcome'
+import { uploadOutcome } from './uploadOutcome'
 
 export interface AlertSender {
   /** Who stands in where the alert does not say who raised it. */

@@ -6,9 +6,8 @@ import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import type { ServerCaseCopy } from '@/records/caseCopy'
 import { isName } from '@/records/casesOfReferral'
-import { reportedRequest } from './reportedRequest'
+import { reportedRequest, type Unheard } from './reportedRequest'
 import { isSomebodyElses, noteNumber } from './serverNumber'
-import type { UploadOutcome } from './uploadOutcome'
 
 /* How the server holds a case now. */
 
@@ -16,7 +15,7 @@ export type CaseThere =
   | { kind: 'there'; copy: ServerCaseCopy }
   /** The server has no such case, or somebody else's under its number. */
   | { kind: 'none' }
-  | Extract<UploadOutcome, { kind: 'unheard' }>
+  | Unheard
 
 async function ask(path: string, userId?: number): Promise<CaseThere> {
   const result = await reportedRequest<ServerCaseCopy>(path, {

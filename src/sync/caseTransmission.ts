@@ -15,12 +15,12 @@ import { noteForOfficer, officerOf } from './caseNotices'
 import { findFirstCase, readCaseThere } from './caseOnServer'
 import { emitSyncEvent } from './events'
 import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from './recordState'
-import { postSyncJson } from './reportedRequest'
+import { postSyncJson, type StoredAnswer } from './reportedRequest'
 import { screeningArrived, sendScreeningAgain } from './screeningTransmission'
 import { reopenLostCase } from './serverNumber'
 import { serverNow } from './serverTime'
 import { inTurn } from './turns'
-import { isLasting, uploadOutcome, type StoredAnswer, type UploadOutcome } from './uploadOutcome'
+import { isLasting, uploadOutcome, type UploadOutcome } from './uploadOutcome'
 
 const STORE = STORES.SECONDARY_SCREENINGS
 

@@ -5,10 +5,10 @@ import { STORES } from '@/db/schema'
 import { buildAggregatedBody } from '@/records/aggregatedBody'
 import { inBackoff, inTenantScope } from './recordState'
 import { FIELDS_MISSING, transmitRecord, type TransmissionOutcome } from './recordTransmission'
-import { postSyncJson } from './reportedRequest'
+import { postSyncJson, type StoredAnswer } from './reportedRequest'
 import { waitingRecords } from './storePass'
 import { isUnderWay } from './turns'
-import { uploadOutcome, type StoredAnswer } from './uploadOutcome'
+import { uploadOutcome } from './uploadOutcome'
 
 const STORE = STORES.AGGREGATED_SUBMISSIONS
 

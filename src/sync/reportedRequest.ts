@@ -1,10 +1,29 @@
 import { APP_CONFIG } from '@/core/appConfig'
-import { addressOf, requestJson, type RequestOptions, type RequestResult } from '@/core/http'
+import {
+  addressOf,
+  requestJson,
+  type RequestFailure,
+  type RequestOptions,
+  type RequestResult,
+} from '@/core/http'
 import { emitSyncEvent, syncLog } from './events'
 
 declare global {
   /** Exactly false keeps the engine's warnings about failed requests out of the console. */
   var __SYNC_VERBOSE__: boolean | undefined
+}
+
+/** What the server's answer names of the record that it stored. */
+export interface StoredAnswer {
+  id?: number | string | null
+  client_uuid?: string | null
+}
+
+/** No word about a record: no network, a log-in page, a mix-up on the way. The same goes out again soon. */
+export interface Unheard {
+  kind: 'unheard'
+  why: string
+  failure: RequestFailure | null
 }
 
 /** A person's details have no place in a log; the names of what was sent do. */

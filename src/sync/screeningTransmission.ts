@@ -12,10 +12,10 @@ import { closeReferrals } from '@/records/primaryScreening'
 import { emitSyncEvent, syncLog } from './events'
 import { answered, inBackoff, isUpToDate, patchRecord, startedAfresh } from './recordState'
 import { FIELDS_MISSING, transmitRecord, type TransmissionOutcome } from './recordTransmission'
-import { reportedRequest } from './reportedRequest'
+import { reportedRequest, type StoredAnswer } from './reportedRequest'
 import { confirmNumber, type ServerNumber } from './serverNumber'
 import { inTurn } from './turns'
-import { uploadOutcome, type StoredAnswer, type UploadOutcome } from './uploadOutcome'
+import { uploadOutcome, type UploadOutcome } from './uploadOutcome'
 
 const STORE = STORES.PRIMARY_SCREENINGS
 

@@ -6,8 +6,7 @@ import type { SyncFields } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import { patchRecord, startedAfresh } from './recordState'
-import { reportedRequest } from './reportedRequest'
-import type { StoredAnswer, UploadOutcome } from './uploadOutcome'
+import { reportedRequest, type StoredAnswer, type Unheard } from './reportedRequest'
 
 /*
  * A number is an address, no name: a server that was restored from a backup gives numbers out anew. Records find each
@@ -51,7 +50,7 @@ const PLACES: Record<NumberedStore, { path: string; query?: typeof asReader }> =
 export type Confirmation<Answer = StoredAnswer> =
   /** Holds the record under this number; `answer` is what it said of it, when it was asked now. */
   | { kind: 'stored'; id: ServerNumber; answer?: Answer }
-  | Extract<UploadOutcome, { kind: 'unheard' }>
+  | Unheard
   /** The server has no such record, or somebody else's under its number. */
   | { kind: 'lost' }
 

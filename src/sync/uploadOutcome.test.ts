@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import type { ApiResponse, RequestResult } from '@/core/http'
-import { isLasting, uploadOutcome, type StoredAnswer } from './uploadOutcome'
+import type { StoredAnswer } from './reportedRequest'
+import { isLasting, uploadOutcome } from './uploadOutcome'
 
 const answer = (status: number, body: ApiResponse<StoredAnswer> | null): RequestResult<StoredAnswer> => ({
   status,

@@ -1,11 +1,6 @@
-import { refusal, type RequestFailure, type RequestResult } from '@/core/http'
+import { refusal, type RequestResult } from '@/core/http'
+import type { StoredAnswer, Unheard } from './reportedRequest'
 import { noteNumber } from './serverNumber'
-
-/** What the server's answer names of the record that it stored. */
-export interface StoredAnswer {
-  id?: number | string | null
-  client_uuid?: string | null
-}
 
 /** The server read the record and said no; `message` is its reason, if it gave one. */
 interface Refusal {
@@ -17,10 +12,7 @@ interface Refusal {
 
 export type UploadOutcome =
   /** The server has the record, under this number. */
-  | { kind: 'stored'; id: number | string }
-  /** No word about this record: no network, a log-in page, a mix-up on the way. The same goes out again soon. */
-  | { kind: 'unheard'; why: string; failure: RequestFailure | null }
-  | Refusal
+  { kind: 'stored'; id: number | string } | Unheard | Refusal
 
 interface Reading {
   /** Goes before the status when the server gave no reason. */

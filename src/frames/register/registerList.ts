@@ -2,10 +2,8 @@ import { shallowReactive } from 'vue'
 import { messageOf } from '@/core/errors'
 import type { Listed } from '@/core/http'
 import { useOnline } from '@/frames/useOnline'
-import type { Found, PageRequest, Tally } from './storedRegister'
+import { REGISTER_LIST_CAP, type Found, type PageRequest, type Tally } from './storedRegister'
 
-/** Most rows that a register's list ever holds. */
-export const REGISTER_LIST_CAP = 300
 export const REGISTER_PAGE_SIZE = 100
 
 const DRAWN_AFTER_MS = 100

@@ -11,13 +11,15 @@ import { dbGet, dbGetByIndex, dbGetMany } from '@/db/operations'
 import type { ScopeCodes, SyncFields, SyncStatus } from '@/db/recordTypes'
 import type { StoreRecord } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
-import { REGISTER_LIST_CAP } from './registerList'
 import { isDamaged } from '@/sync/damaged'
 import type { UploadState } from './uploadState'
 
 export interface RegisterRow extends UploadState {
   client_uuid: string
 }
+
+/** Most rows that a register's list ever holds. */
+export const REGISTER_LIST_CAP = 300
 
 /** What filters, figures and order look at in a record. */
 export interface Traits {

@@ -6,8 +6,14 @@ import { useWhileShown } from '@/ui/useWhileShown'
 import { followWrites } from './followWrites'
 import { useOpenFromAddress } from './openFromAddress'
 import { openRegister } from './openRegister'
-import { REGISTER_LIST_CAP, REGISTER_PAGE_SIZE } from './registerList'
-import type { ListedItem, RegisterRow, StoredRegister, Traits } from './storedRegister'
+import { REGISTER_PAGE_SIZE } from './registerList'
+import {
+  REGISTER_LIST_CAP,
+  type ListedItem,
+  type RegisterRow,
+  type StoredRegister,
+  type Traits,
+} from './storedRegister'
 
 const REGISTER_POLL_MS = 60_000
 const SEARCH_PAUSE_MS = 350

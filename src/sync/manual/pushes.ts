@@ -17,10 +17,10 @@ import {
   type Objection,
   type TransmissionOutcome,
 } from '../recordTransmission'
-import { postSyncJson } from '../reportedRequest'
+import { postSyncJson, type StoredAnswer } from '../reportedRequest'
 import { transmitReport } from '../reportTransmission'
 import { transmitScreening } from '../screeningTransmission'
-import { uploadOutcome, type StoredAnswer } from '../uploadOutcome'
+import { uploadOutcome } from '../uploadOutcome'
 
 /* Uploads that an officer asks for, one record at a time. The sync engine works beside them. */
 

@@ -8,9 +8,9 @@ import { serverIdOfCase } from '../serverNumber'
 import { emitSyncEvent } from '../events'
 import { markAttempting } from '../recordState'
 import { settle } from '../recordTransmission'
-import { postSyncJson } from '../reportedRequest'
+import { postSyncJson, type StoredAnswer } from '../reportedRequest'
 import { inTurn } from '../turns'
-import { uploadOutcome, type StoredAnswer } from '../uploadOutcome'
+import { uploadOutcome } from '../uploadOutcome'
 import { EDITED_MEANWHILE, notSendable, nothingToDo, type PushOutcome } from './pushOutcome'
 
 const STORE = STORES.TRACED_CONTACTS

@@ -1,9 +1,9 @@
 import { dbWalkIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { createStoredRegister } from '@/frames/register/storedRegister'
-import { storeScreeningItems, type ScreeningItem, type StoredScreening } from '@/records/screeningCopy'
-import { filterTest, isNarrowed, NO_FILTERS, traitsOf, type RegisterFilters, type Traits } from './filters'
-import { toRegisterEntry, type PrimaryRegisterEntry } from './registerEntry'
+import { storeScreeningItems } from '@/records/screeningCopy'
+import { filterTest, isNarrowed, NO_FILTERS, traitsOf, type RegisterFilters } from './filters'
+import { toRegisterEntry } from './registerEntry'
 import { fetchServerPage } from './serverRegister'
 
 const VALID = { record_status: 'COMPLETED' } as const
@@ -19,14 +19,7 @@ const FIGURES = {
 export type RegisterFigure = keyof typeof FIGURES
 
 /** The screenings that the officer answers for, newest first. */
-export const primaryRegister = createStoredRegister<
-  StoredScreening,
-  PrimaryRegisterEntry,
-  ScreeningItem,
-  Traits,
-  RegisterFilters,
-  RegisterFigure
->({
+export const primaryRegister = createStoredRegister({
   store: STORES.PRIMARY_SCREENINGS,
   logName: '[PR]',
   cursorKey: 'qt_pr_last_server_sync',

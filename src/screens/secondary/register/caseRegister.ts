@@ -1,7 +1,7 @@
 import { dbWalkIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { createStoredRegister } from '@/frames/register/storedRegister'
-import { storeCaseItems, type CaseItem, type StoredCase } from '@/records/caseCopy'
+import { storeCaseItems, type StoredCase } from '@/records/caseCopy'
 import {
   byRisk,
   filterTest,
@@ -10,9 +10,8 @@ import {
   RISK_LABELS,
   traitsOf,
   type CaseFilters,
-  type CaseTraits,
 } from './caseFilters'
-import { isEmptyCase, toCaseRow, type CaseRegisterRow } from './caseRow'
+import { isEmptyCase, toCaseRow } from './caseRow'
 import { fetchScreeningRecords } from './serverCases'
 
 const STORE = STORES.SECONDARY_SCREENINGS
@@ -52,14 +51,7 @@ const FIGURES = {
 } as const satisfies Record<string, Partial<CaseFilters>>
 
 /** The secondary cases that the officer answers for, the gravest first. */
-export const caseRegister = createStoredRegister<
-  StoredCase,
-  CaseRegisterRow,
-  CaseItem,
-  CaseTraits,
-  CaseFilters,
-  keyof typeof FIGURES
->({
+export const caseRegister = createStoredRegister({
   store: STORE,
   logName: '[SSR]',
   cursorKey: 'qb_ssr_last_server_sync',
@@ -69,7 +61,7 @@ export const caseRegister = createStoredRegister<
   compare: byRisk,
   filterTest,
   isNarrowed,
-  noFilters: NO_FILTERS,
+  noFilters: { ...NO_FILTERS },
   figures: FIGURES,
   readFirst: readGravest,
   fetchPage: fetchScreeningRecords,
