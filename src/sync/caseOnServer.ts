@@ -17,16 +17,18 @@ export type CaseThere =
   | { kind: 'none' }
   | Unheard
 
-async function ask(path: string, userId?: number): Promise<CaseThere> {
+/** `meant` is the case under the address, for a server that tells a state without its name. */
+async function ask(path: string, userId?: number, meant?: string): Promise<CaseThere> {
   const result = await reportedRequest<ServerCaseCopy>(path, {
     query: userId ? { user_id: userId } : undefined,
     timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
   })
   const { body, status, failure } = result
   const copy = body?.success === false ? null : body?.data
-  if (copy?.client_uuid) {
-    if (copy.id) noteNumber(copy.client_uuid, copy.id)
-    return { kind: 'there', copy }
+  const client_uuid = copy?.client_uuid ?? (copy?.id ? meant : null)
+  if (copy && client_uuid) {
+    if (copy.id) noteNumber(client_uuid, copy.id)
+    return { kind: 'there', copy: { ...copy, client_uuid } }
   }
   // A reader who may not see it learns no more than that.
   if ([403, 404].includes(status) || (body?.success === true && !copy)) return { kind: 'none' }
@@ -36,11 +38,13 @@ async function ask(path: string, userId?: number): Promise<CaseThere> {
 /** A case that the server has had, with its lists where it tells them to this reader. */
 export async function readCaseThere(record: SecondaryCase, userId: number): Promise<CaseThere> {
   const path = encodeURIComponent(String(serverIdOf(record)))
-  const whole = await ask(`/screening-records/${path}`, userId)
+  const { client_uuid } = record
+  const whole = await ask(`/screening-records/${path}`, userId, client_uuid)
   // Without a reader the server tells the state alone, whoever may see the case.
-  const found = whole.kind === 'none' ? await ask(`/secondary-screenings/${path}`) : whole
+  const found =
+    whole.kind === 'none' ? await ask(`/secondary-screenings/${path}`, undefined, client_uuid) : whole
   if (found.kind !== 'there') return found
-  return isSomebodyElses(found.copy, record.client_uuid) ? { kind: 'none' } : found
+  return isSomebodyElses(found.copy, client_uuid) ? { kind: 'none' } : found
 }
 
 interface CopyWithTraveller extends ServerCaseCopy {

@@ -230,8 +230,15 @@ async function sendWhole(
   const outcome = uploadOutcome(result, sent, { step: 'phase2 ', addressedId: serverId })
 
   if (outcome.kind === 'stored') {
-    if (result.body?.meta?.stale_write === true)
-      return { kind: 'overtaken', outcome: { kind: 'stale', version: versionOf(sent) } }
+    if (result.body?.meta?.stale_write === true) {
+      const version = 1 + (Number(result.body.meta.stored_version ?? result.body.data?.record_version) || 0)
+      // Some readers are told the state alone, and no version to go above.
+      await patchRecord(STORE, client_uuid, null, (stored) => ({
+        ...stored,
+        record_version: Math.max(versionOf(stored), version),
+      }))
+      return { kind: 'overtaken', outcome: { kind: 'stale', version } }
+    }
     const { id } = outcome
     await markSynced(STORE, sent, {
       id,

@@ -172,6 +172,23 @@ describe('a full case', () => {
     expect(casesOf(server.database).get(Number(id))?.case_status).toBe('DISPOSITIONED')
   })
 
+  it('goes above the version that the server holds, also where its reader is told the state alone', async () => {
+    const record = await openCase(await capture())
+    await flushAll()
+    const { id } = await caseNow(record.client_uuid)
+    const [held] = casesOf(server.database).where('client_uuid', record.client_uuid)
+    server.database.write(casesOf(server.database).change({ ...held!, record_version: 90 }))
+    await saveCase({ held: record, fields: { traveler_full_name: 'Jane Doe' } })
+    controls().disturb({ path: '/screening-records', status: 403, times: 9 })
+    const state = { success: true, data: { id, case_status: 'IN_PROGRESS' } }
+    controls().disturb({ path: `/secondary-screenings/${id}`, method: 'GET', body: state, times: 9 })
+    await flushAll()
+    expect(casesOf(server.database).get(Number(id))).toMatchObject({
+      traveler_full_name: 'Jane Doe',
+      symptoms: [{ symptom_code: 'fever' }],
+    })
+  })
+
   it('that the server goes on refusing waits, however often it is wanted', async () => {
     const record = await openCase(await capture(), { case_status: 'DISPOSITIONED' })
     controls().disturb(FULL_CASE)
