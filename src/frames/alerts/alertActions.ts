@@ -13,8 +13,9 @@ const LONGEST_SNIPPET = 80
 
 type Address = [method: AlertWrite['method'], path: string]
 
-interface Effects extends WriteTexts {
-  shows?: AlertWrite['shows']
+interface Effects extends WriteTexts, Pick<AlertWrite, 'shows' | 'along'> {
+  /** What the officer had before him, where that is not what is shown now. */
+  file?: CaseFile | null
 }
 
 interface ChangedAlert {
@@ -48,10 +49,9 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
     kind: AlertWriteKind,
     [method, path]: Address,
     body: object,
-    { shows, ...texts }: Effects = {},
+    { shows, along, file = caseFileNow(), ...texts }: Effects = {},
     notify: (result: AlertWriteResult) => void = () => {},
   ): Promise<AlertWriteResult> {
-    const file = caseFileNow()
     const followup = file?.followups?.find((each) => isOfFollowup({ path }, each.id))
     const seen = {
       alert: file?.alert
@@ -69,7 +69,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
       alert_id: id,
       alert_uuid: file?.alert?.client_uuid,
       followup_uuid: followup?.client_uuid,
-      ...(shows && { shows, seen }),
+      ...(shows && { shows, seen, along }),
     }
     const result = await write(made, texts)
     // "Escalated" would be wrong of an alert that was found closed.
@@ -105,7 +105,10 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
         () => callNotifier('notifyAcknowledged', alertNow(), actingUser()),
       ),
 
-    close: (request = {}) => {
+    close: (request = {}, outcome) => {
+      const file = caseFileNow()
+      // Both are kept before either is answered: the page may end meanwhile. They go one after the other.
+      if (outcome) void actions.recordOutcome(outcome)
       const close_category = request.close_category ?? null
       const close_note = request.close_note ?? null
       const override = request.override_blocking_followups && {
@@ -132,6 +135,8 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
             },
             event: { event_code: 'CLOSED', summary: `Alert closed (${close_category || 'note'})` },
           },
+          along: outcome ?? undefined,
+          file,
           done: t('Alert closed.'),
           failed: t('Close failed.'),
         },

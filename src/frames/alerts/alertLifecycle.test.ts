@@ -180,6 +180,23 @@ it('repeats a write under its own key after a lost answer or a closed page', asy
   expect(new Set(sent.map(({ body }) => body.idempotency_key)).size).toBe(2)
 })
 
+it('keeps a closing and its outcome before either is answered, and sends the outcome first', async () => {
+  const { openAlert } = await startPage()
+  const alert = openAlert(42)
+  await alert.loadCaseFile()
+  const outcome = { clinical_outcome: 'DECEASED', source: 'WIZARD' }
+  held = new Promise(() => {})
+  void alert.close({ close_category: 'DECEASED' }, outcome)
+  await settle()
+  held = undefined
+  const later = await startPage()
+  // An outcome that is refused for its own sake does not keep the alert open.
+  answers = [refusal(422, 'No such code')]
+  await later.flushAlertOutbox()
+  expect(sent.slice(1).map(({ path }) => path)).toEqual(['/alerts/42/case-outcome', '/alerts/42/close'])
+  expect(later.refusedWrites.value.map(({ kind }) => kind)).toEqual(['outcome.record'])
+})
+
 it('sends what waits for an alert before anything newer', async () => {
   const { openAlert } = await startPage()
   const alert = openAlert(42)

@@ -59,7 +59,8 @@ interface EvidenceRecord {
 
 export interface AlertActions {
   acknowledge: () => Promise<AlertWriteResult>
-  close: (request?: CloseRequest) => Promise<AlertWriteResult>
+  /** With an outcome that is recorded first. Refused for its own sake, it does not keep the alert open. */
+  close: (request?: CloseRequest, outcome?: CaseOutcome | null) => Promise<AlertWriteResult>
   reopen: (reason: string) => Promise<AlertWriteResult>
   reassign: (to: {
     owner_user_id: number

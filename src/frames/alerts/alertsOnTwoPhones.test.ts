@@ -291,6 +291,23 @@ it('adds a finding to the outcome that a colleague has recorded meanwhile, and u
   })
 })
 
+it.each([
+  ['over a verdict that he has not seen', { lab_status: 'POSITIVE' }],
+  ['where his outcome contradicts what was noted since', { notes: 'His wife is ill too' }],
+])('closes no alert %s, and records nothing', async (_, recorded) => {
+  const id = await raise('judged while it was closed')
+  const mine = await takePhone(SUPERVISOR)
+  const alert = await mine.open(id)
+  mine.setOnline(false)
+  const outcome = { clinical_outcome: 'RECOVERED', notes: 'Went home', source: 'WIZARD' }
+  await mine.use(() => alert.close({ close_category: 'RESOLVED' }, outcome))
+  await ask('POST', `/alerts/${id}/case-outcome`, recorded)
+  await mine.reconnect()
+  expect([mine.left(), new Set(mine.refusals().map((each) => each.split(': ')[1])).size]).toEqual([0, 1])
+  const { alert: held, case_outcome } = await caseFile(id)
+  expect([held.status, case_outcome.clinical_outcome]).toEqual(['OPEN', null])
+})
+
 const close = (id: number, close_category = 'RESOLVED') =>
   ask('PATCH', `/alerts/${id}/close`, { close_category })
 const reopen = (id: number) => ask('POST', `/alerts/${id}/reopen`, { reason: 'One more case' })
@@ -310,10 +327,11 @@ it.each<
   [
     'a closing',
     [],
-    async (alert) => {
-      await alert.recordOutcome({ clinical_outcome: 'RECOVERED', source: 'WIZARD' })
-      await alert.close({ close_category: 'RESOLVED', close_note: 'Well again' })
-    },
+    (alert) =>
+      alert.close(
+        { close_category: 'RESOLVED', close_note: 'Well again' },
+        { clinical_outcome: 'RECOVERED', source: 'WIZARD' },
+      ),
     [close, reopen],
     { alert: { status: 'ACKNOWLEDGED' }, case_outcome: null },
   ],

@@ -46,6 +46,8 @@ export interface AlertWrite {
   seen?: Omit<AlertChange, 'event'>
   /** What the alert looks like with it, until the server's own view says so. */
   shows?: AlertChange
+  /** The outcome that was sent before a closing, for it: whether it is there or not, that is no colleague's doing. */
+  along?: CaseOutcome
 }
 
 export interface QueuedAlertWrite extends AlertWrite {

@@ -52,7 +52,7 @@ const DECISIONS: Partial<
   pheic: { fields: ['pheic_declared_at'], otherwise: 'Somebody else has declared a PHEIC meanwhile.' },
 }
 
-/** How the case was judged: nobody closes an alert over a judgement that he has not seen. */
+/** How the case was judged. */
 const VERDICT = ['case_classification', 'lab_status', 'clinical_outcome', 'ph_action'] as const
 
 /** Neither as the author saw it nor as he leaves it: somebody else has decided since. */
@@ -70,6 +70,23 @@ function isOtherwise<T extends object>(
 /** What the close wizard records belongs to its closing: it stands or falls with it. */
 const isProposed = ({ body }: AlertWrite): boolean => (body as CaseOutcome).source === 'WIZARD'
 
+/** An outcome as its author saw it, as he leaves it with what he sent, and as it is recorded now. */
+const outcomesOf = (
+  { seen }: AlertWrite,
+  sent: CaseOutcome | undefined,
+  recorded: CaseFile['case_outcome'],
+) => ({
+  before: outcomeForm(seen?.outcome),
+  own: outcomeForm({ ...seen?.outcome, ...sent }),
+  there: outcomeForm(recorded),
+})
+type Outcomes = ReturnType<typeof outcomesOf>
+
+const isContradicted = ({ before, own, there }: Outcomes) => contradictions(before, own, there).length > 0
+/** Nobody closes an alert over a judgement that he has not seen. */
+const isJudgedAnew = (outcomes: Outcomes): boolean =>
+  isContradicted(outcomes) || isOtherwise(VERDICT, outcomes.there, outcomes.before, outcomes.own)
+
 function objectionTo(write: AlertWrite, { alert, case_outcome }: CaseFile): string | null {
   const { seen, shows } = write
   const kind = isProposed(write) ? 'close' : write.kind
@@ -80,23 +97,26 @@ function objectionTo(write: AlertWrite, { alert, case_outcome }: CaseFile): stri
   if (isAboutClosing && (alert.status === 'CLOSED') === (kind === 'close')) return null
   const told = decision.fields.filter((field) => alert[field] !== undefined)
   if (isOtherwise(told, alert, seen.alert, isAboutClosing ? null : shows?.alert)) return t(decision.otherwise)
-  return write.kind === 'close' && isOtherwise(VERDICT, case_outcome, seen.outcome, null)
+  return write.kind === 'close' && isJudgedAnew(outcomesOf(write, write.along, case_outcome))
     ? t('Somebody else has recorded an outcome meanwhile. The alert was not closed: look at it first.')
     : null
 }
 
 /** The outcome as it is recorded now, with what its author changed laid over it; or why that can't be. */
 function outcomeNow(write: AlertWrite, { alert, case_outcome }: CaseFile): object | string {
-  const [sent, seen] = [write.body as CaseOutcome, write.seen]
-  const [before, own, there] = [seen?.outcome, { ...seen?.outcome, ...sent }, case_outcome].map(outcomeForm)
+  const sent = write.body as CaseOutcome
+  const outcomes = outcomesOf(write, sent, case_outcome)
+  const { before, own, there } = outcomes
   // It has arrived before, and only the answer was lost.
   if (!outcomeChanges(there, own).length) return sent
-  if (isProposed(write) && alert?.status === 'CLOSED')
-    return t('The alert has been closed meanwhile. The outcome recorded there stands.')
-  if (!contradictions(before, own!, there!).length) return { ...sent, ...merge(before, own!, there!) }
-  return isProposed(write)
-    ? t('Somebody else has recorded an outcome meanwhile. The alert was not closed: look at it first.')
-    : t('Somebody else has recorded an outcome meanwhile. Look at it before you change it.')
+  if (isProposed(write)) {
+    if (alert?.status === 'CLOSED')
+      return t('The alert has been closed meanwhile. The outcome recorded there stands.')
+    if (isJudgedAnew(outcomes))
+      return t('Somebody else has recorded an outcome meanwhile. The alert was not closed: look at it first.')
+  } else if (isContradicted(outcomes))
+    return t('Somebody else has recorded an outcome meanwhile. Look at it before you change it.')
+  return { ...sent, ...merge(before, own, there) }
 }
 
 /** Where an alert has gone that a restored server has been sent again: it is among the newest then. */

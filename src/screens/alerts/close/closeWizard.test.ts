@@ -97,20 +97,17 @@ const settled = () => new Promise((resolve) => setTimeout(resolve))
 /** The wizard over an alert with these blockers, and what it has sent. */
 function openWizard(blockers: object[] = [], closing: object = { ok: true }) {
   const sent: [string, ...unknown[]][] = []
-  const note =
-    (name: string, result: object = { ok: true }) =>
-    async (...args: unknown[]) => {
-      sent.push([name, ...args])
-      return result
-    }
   const caseFile = shallowRef({ ...CASE, blockers } as CaseFile)
   const alert = {
     get blockers() {
       return caseFile.value.blockers
     },
     lastError: { message: '2 follow-ups are open.' },
-    recordOutcome: note('outcome', { ok: false }),
-    close: note('close', closing),
+    async close(request: object, outcome: object | null) {
+      if (outcome) sent.push(['outcome', outcome])
+      sent.push(['close', request])
+      return closing
+    },
     async resolveBlocker(id: number, { resolution }: { resolution: string }) {
       sent.push(['resolve', id])
       const status = (each: { id: number }) => (each.id === id ? { ...each, status: resolution } : each)
@@ -129,7 +126,7 @@ function openWizard(blockers: object[] = [], closing: object = { ok: true }) {
 
 beforeEach(() => void toast.mockClear())
 
-it('closes once nothing holds the alert open, also when its outcome was refused', async () => {
+it('closes once nothing holds the alert open', async () => {
   const { wizard, sent, isOpen, caseFile } = openWizard(BLOCKERS)
   wizard.pickIntent('FALSE_POSITIVE')
   expect(wizard.step.value).toBe('confirm')

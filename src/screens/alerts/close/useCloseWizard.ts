@@ -23,13 +23,8 @@ interface Host {
   leave: (isConfirmed: boolean) => void
 }
 
-/**
- * Records the outcome and closes the alert, one after the other. An outcome that somebody else has recorded
- * meanwhile stands, and the alert is not closed over it; another failure of the first holds up nothing.
- */
-async function closeAlert(alert: AlertLifecycle, outcome: object | null, request: object): Promise<void> {
-  if (outcome && (await alert.recordOutcome(outcome)).conflict) return
-  const { blocked } = await alert.close(request)
+async function closeAlert(alert: AlertLifecycle, ...closing: Parameters<AlertLifecycle['close']>) {
+  const { blocked } = await alert.close(...closing)
   // The wizard is gone by now, and its officer believes that the alert is closed.
   if (blocked) void tavrinError(alert.lastError?.message ?? t('Cannot close — blockers open.'))
 }
@@ -132,16 +127,21 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
     const alert = lifecycle()
     if (alert.blockers.length && !isOverridden.value) return goTo('blockers')
     const { merged_into_alert_id, ...closing } = request.value
+    const recorded = changes.value.length ? { ...outcome.value } : null
     isConfirmed = true
     leave(true)
-    void closeAlert(alert, changes.value.length ? { ...outcome.value } : null, {
-      ...closing,
-      ...(merged_into_alert_id && { merged_into_alert_id: Number(merged_into_alert_id) }),
-      ...(isOverridden.value && {
-        override_blocking_followups: 1,
-        override_reason: overrideReason.value,
-      }),
-    })
+    void closeAlert(
+      alert,
+      {
+        ...closing,
+        ...(merged_into_alert_id && { merged_into_alert_id: Number(merged_into_alert_id) }),
+        ...(isOverridden.value && {
+          override_blocking_followups: 1,
+          override_reason: overrideReason.value,
+        }),
+      },
+      recorded,
+    )
   }
 
   return {
