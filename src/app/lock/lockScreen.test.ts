@@ -11,7 +11,8 @@ async function openScreen(forceSetup = false) {
   await nextTick()
   async function type(digits: string) {
     for (const digit of digits) lock.press(digit)
-    await new Promise((resolve) => setTimeout(resolve, 200))
+    // Whatever becomes of an entry, its digits go.
+    await vi.waitFor(() => expect(lock.screen.digits).toBe(''), 5000)
   }
   return { ...lock, shown, unlocked, type }
 }
