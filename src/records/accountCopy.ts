@@ -6,7 +6,7 @@ import { dbGetAll, inTransaction, plainCopy, type WriteTransaction } from '@/db/
 import type { ScopeCodes } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { takeOver } from '@/db/serverCopy'
-import { accountNumber, isSamePerson, isWaiting, overruledBy, supersedes } from './accounts'
+import { accountNumber, isSamePerson, isUnlisted, isWaiting, overruledBy, supersedes } from './accounts'
 
 /* The accounts that the server lists, laid under what this device holds of them. */
 
@@ -59,13 +59,6 @@ type Said = ReturnType<typeof saidOf>
 const knownState = (row: LocalUserRecord): LocalUserRecord =>
   (isWaiting(row) && (row.base as LocalUserRecord | null)) || row
 
-/** Refused, or never sent: the server has nothing of it. */
-const isOnlyHere = (row: LocalUserRecord): boolean =>
-  isWaiting(row) &&
-  !row.base &&
-  accountNumber(row) === null &&
-  (row.sync_status === 'FAILED' || !row.sync_attempt_count)
-
 /**
  * Whether a row is the account that the server lists. After a restore its number may be somebody else's, and
  * itself be found under another one.
@@ -74,7 +67,8 @@ function isRowOf(said: Said, row: LocalUserRecord): boolean {
   const known = knownState(row)
   if (accountNumber(row) === said.id)
     return known.username_ci === said.username_ci || known.created_at === said.created_at
-  return !isOnlyHere(row) && isSamePerson(known, said)
+  const isOnlyHere = isUnlisted(row) && !row.base
+  return !isOnlyHere && isSamePerson(known, said)
 }
 
 export const findPerson = (

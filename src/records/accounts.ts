@@ -31,6 +31,10 @@ export function accountNumber(row: object): number | null {
   return Number.isInteger(number) && number > 0 ? number : null
 }
 
+/** Refused, never sent, or no longer on the server's list: what is here of it is all that there is to see. */
+export const isUnlisted = (row: LocalUserRecord): boolean =>
+  isWaiting(row) && accountNumber(row) === null && (row.sync_status === 'FAILED' || !row.sync_attempt_count)
+
 type Person = { [Field in 'username' | 'full_name' | 'email' | 'phone']?: string | null }
 
 const isSameText = (one: string | null | undefined, other: string | null | undefined): boolean =>

@@ -8,7 +8,7 @@ import { dbDelete, dbGet } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { toUserUploadBody } from '@/records/accountBody'
 import { findPerson, storeAccounts, type ServerAccount } from '@/records/accountCopy'
-import { accountNumber, changesOf, isWaiting } from '@/records/accounts'
+import { accountNumber, changesOf, isUnlisted, isWaiting } from '@/records/accounts'
 import { markAttempting, markFailed, markSynced, patchRecord } from './recordState'
 import { reportedRequest, type StoredAnswer } from './reportedRequest'
 import { inTurn } from './turns'
@@ -215,3 +215,13 @@ export async function reconcileAccount(row: LocalUserRecord): Promise<boolean> {
   passwords.delete(row.client_uuid)
   return true
 }
+
+/** Takes an account off this device that the server does not list. False where it does by now. */
+export const removeAccount = (clientUuid: string): Promise<boolean> =>
+  inTurn(clientUuid, async () => {
+    const stored = await dbGet(STORE, clientUuid)
+    if (!stored || !isUnlisted(stored)) return false
+    await dbDelete(STORE, clientUuid)
+    passwords.delete(clientUuid)
+    return true
+  })

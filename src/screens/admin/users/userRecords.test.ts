@@ -230,6 +230,21 @@ it('takes the server’s account in place of one that exists there already, of t
   expect(await signsIn('ada.ferrow.second', 'topsecret1')).toBe(true)
 })
 
+it('removes a refused account for good, but none that the server may have', async () => {
+  const form = officer()
+  disturb({ path: '/users', method: 'POST', status: 409, body: { success: false, message: 'Taken.' } })
+  await save(form)
+  await records.discardUser(form.key!)
+  expect(named(form.username)).toEqual([])
+
+  const unheard = officer()
+  disturb({ path: '/users', method: 'POST', drop: 'after' })
+  await save(unheard)
+  await records.discardUser(unheard.key!)
+  await records.loadUsers()
+  expect(named(unheard.username)).toMatchObject([{ sync_status: 'SYNCED' }])
+})
+
 it('says nothing of a repair when nothing was repaired', async () => {
   const form = officer()
   disturb({ path: '/users', method: 'POST', status: 400, times: 5, body: { success: false, message: 'No.' } })

@@ -19,6 +19,7 @@ import {
   knowsPassword,
   reconcileAccount,
   rememberPassword,
+  removeAccount,
   transmitAccount,
   type ListFilter,
 } from '@/sync/accountTransmission'
@@ -194,6 +195,9 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
     await loadUsers()
   }
 
+  /** An account that only this device holds goes for good. */
+  const discardUser = (key: string) => removeAccount(key).then(showStored)
+
   /** The author has read what somebody else had entered. */
   const forgetOverruled = ({ client_uuid }: LocalUserRecord) =>
     patchRecord(STORES.USERS_LOCAL, client_uuid, null, (stored) => ({ ...stored, overruled: null })).then(
@@ -218,6 +222,7 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
     repairUserRecord,
     repairAllDamagedUsers,
     toggleUserActive,
+    discardUser,
     forgetOverruled,
     stop,
   }
