@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
+import { DAY_MS } from '@/core/durations'
 import { openPhone } from '@/testing/phones'
 import type { AlertLifecycle } from './alertLifecycle'
 
@@ -212,7 +213,10 @@ it('reaches its own alert on a server that was restored and has given the number
   await start()
   expect(await raise("a stranger's")).toBe(id)
   await mine.restart()
+  // The phone's clock has been put right meanwhile: it had stood in another year.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 400 * DAY_MS })
   await mine.reconnect()
+  vi.useRealTimers()
   expect([mine.left(), await codesOf(id)]).toEqual([2, []])
 
   // The number is a stranger's now: neither it nor the kept copy is shown for another.

@@ -36,6 +36,8 @@ import { ALERT_LOST, prepareWrite } from './beforeSending'
 const FIRST_DELAY_MS = 2000
 const LONGEST_DELAY_MS = 60_000
 const LONGEST_WAIT_FOR_ALERT_MS = 3 * DAY_MS
+/** By the clock alone a wait could seem over at once: the phone's may have been put right since. */
+const FEWEST_TRIES_FOR_ALERT = 100
 
 /** On their way for the first time. They are kept from the start, since the page may end before the answer. */
 const underWay = shallowRef<ReadonlySet<string>>(new Set())
@@ -130,8 +132,10 @@ async function settle(write: QueuedAlertWrite, answer: AlertAnswer, isDone = ans
 }
 
 /** Nobody has sent the alert again in all this time. */
-const isGivenUp = ({ queued_at }: QueuedAlertWrite, { body }: AlertAnswer): boolean =>
-  body?.error?.code === ALERT_LOST && Date.now() - Date.parse(queued_at) > LONGEST_WAIT_FOR_ALERT_MS
+const isGivenUp = ({ queued_at, attempts }: QueuedAlertWrite, { body }: AlertAnswer): boolean =>
+  body?.error?.code === ALERT_LOST &&
+  attempts >= FEWEST_TRIES_FOR_ALERT &&
+  Date.now() - Date.parse(queued_at) > LONGEST_WAIT_FOR_ALERT_MS
 
 type Replay = 'sent' | 'refused' | 'unheard' | 'gone'
 
