@@ -3,6 +3,7 @@ import { codeText } from '@/core/text'
 import { parseRecordTime, toRecordTime } from '@/core/recordTime'
 import type { AlertView } from '@/db/alertTypes'
 import { t } from '@/i18n/displayLanguage'
+import { serverClock } from '@/sync/serverTime'
 import { isLate } from '../alertWords'
 
 /* What the alert list shows of the alerts that it holds. */
@@ -17,8 +18,14 @@ export type Period = (typeof PERIODS)[number]['value']
 
 const utcDay = (date: Date): string => toRecordTime(date).slice(0, 10)
 
-/** The UTC days that a period asks for; none for all time. */
-export function periodDays(period: Period, now = new Date()): { date_from?: string; date_to?: string } {
+/**
+ * The UTC days that a period asks for; none for all time. By the server's clock, where it is known: on a phone that is
+ * a day behind, today's alerts would be missing.
+ */
+export function periodDays(
+  period: Period,
+  now = new Date(serverClock()),
+): { date_from?: string; date_to?: string } {
   const days = PERIODS.find(({ value }) => value === period)?.days
   if (!days) return {}
   const start = new Date(now)
