@@ -201,8 +201,10 @@ export interface SecondaryCase extends RecordEnvelope {
   symptoms_summary?: unknown
   /** Known from a list alone: without its details and lists, which the server still has to tell. */
   is_partial?: boolean
-  /** Who made this device's last change of the case; it stays on this device. */
-  saved_by_user_id?: number | null
+  /** Another device has written to it too. */
+  is_shared?: boolean
+  /** Who has changed the case on this device, the last one at the end; it stays on this device. */
+  saved_by_user_ids?: number[]
   /** What the case form held when it was left, by the officer's id; it stays on this device. */
   form_draft?: Record<number, object> | null
 }

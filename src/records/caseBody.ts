@@ -104,3 +104,4 @@ export async function buildCaseSyncPayload(record: SecondaryCase, { userId, code
     ...(sent as typeof known),
   }
 }
+export type CasePayload = Awaited<ReturnType<typeof buildCaseSyncPayload>>

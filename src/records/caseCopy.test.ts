@@ -63,6 +63,9 @@ it('lays a whole copy over the stored case: what the answer leaves out stays', a
     top_disease: { disease_code: 'cholera' },
   })
   expect(await dbGet('secondary_symptoms', 's')).not.toBeNull()
+  // What a colleague has taken back is gone here too.
+  await storeCaseCopy({ client_uuid: 'c1', record_version: 7, symptoms: [] })
+  expect(await dbGet('secondary_symptoms', 's')).toBeNull()
 })
 
 it.each([

@@ -105,7 +105,7 @@ export const storeCaseItems = (items: readonly CaseItem[]): Promise<StoredCase[]
 
 const isRow = (row: unknown): row is { client_uuid?: string } => row !== null && typeof row === 'object'
 
-/** A whole answer's own fields and its lists, without what the case hangs on. */
+/** An answer's own fields and the lists that it tells, without what the case hangs on. */
 export function partsOf(answered: ServerCaseCopy) {
   const {
     notification: _referral,
@@ -116,8 +116,10 @@ export function partsOf(answered: ServerCaseCopy) {
     primary_screening?: { client_uuid?: string } | null
   }
   fields.primary_screening_id = screening?.client_uuid ?? fields.primary_screening_id
-  const lists = CASE_LIST_NAMES.map((name) => {
-    const rows = (fields[name] ?? []).filter(isRow)
+  // Samples are never sent: that the server has none says nothing about this device's.
+  const told = CASE_LIST_NAMES.filter((name) => (name === 'samples' ? fields[name]?.length : fields[name]))
+  const lists = told.map((name) => {
+    const rows = fields[name]!.filter(isRow)
     return [name, rows.map((row) => ({ ...row, client_uuid: row.client_uuid || newUuid() }))] as const
   })
   for (const name of CASE_LIST_NAMES) delete fields[name]
@@ -148,9 +150,7 @@ export async function storeCaseCopy(answered: ServerCaseCopy, referralUuid?: str
       if (next === stored) return false
       transaction.put(STORE, plainCopy(next))
       if (isWhole) return true
-      // A list that the server does not have says nothing about this device's.
-      for (const [name, rows] of lists)
-        if (rows.length) await replaceList(transaction, copy.client_uuid, name, rows)
+      for (const [name, rows] of lists) await replaceList(transaction, copy.client_uuid, name, rows)
       return true
     },
   )

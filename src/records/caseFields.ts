@@ -17,7 +17,8 @@ type Entered = Exclude<
   | 'opened_timezone'
   | 'symptoms_summary'
   | 'is_partial'
-  | 'saved_by_user_id'
+  | 'saved_by_user_ids'
+  | 'is_shared'
   | 'form_draft'
 >
 

@@ -1,6 +1,7 @@
 import { newUuid } from '@/core/ids'
 import { inTransaction, type WriteTransaction } from '@/db/operations'
 import { changedFields, contradictions, isSame, merge, withArrived } from '@/db/merge'
+import { getDeviceId } from '@/db/device'
 import type { CaseAlert, SecondaryCase } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
@@ -10,7 +11,7 @@ import type { ServerCaseCopy } from './caseCopy'
 import { CASE_FIELDS, CASE_ROW_STORES } from './caseFields'
 import { isFinished } from './caseOutcome'
 import { replaceList } from './caseRows'
-import { AS_EDITED } from './caseSave'
+import { AS_EDITED, withEditor } from './caseSave'
 import {
   listsAsSent,
   rowsNow,
@@ -55,6 +56,12 @@ async function storeState(
   return next
 }
 
+/** Whether the server no longer holds what it was sent of a case: somebody who had not seen it wrote after that. */
+export function isWrittenOver({ base, sent }: SecondaryCase, answer: ServerCaseCopy): boolean {
+  const there = toldState(answer)
+  return Boolean(sent) && !isSame(merge(base, sent!, there), there)
+}
+
 export interface LaidCase {
   record: SecondaryCase
   /** What others have entered that this device did not know. */
@@ -63,8 +70,16 @@ export interface LaidCase {
   contradicted: string[]
 }
 
-/** Lays what the server holds of a case under what was changed here; null when the case is no longer stored. */
-export function layUnder(caseUuid: string, answer: ServerCaseCopy): Promise<LaidCase | null> {
+const isSharedNow = ({ server_version, device_id }: SecondaryCase, { record_version }: ServerCaseCopy) =>
+  device_id !== getDeviceId() ||
+  Boolean(server_version && record_version && server_version !== record_version)
+
+/**
+ * Lays what the server holds of a case under what was changed here. `asked` is the case as it was stored when the
+ * server was asked: null where it has been sent from another tab since, or is gone.
+ */
+export function layUnder(asked: SecondaryCase, answer: ServerCaseCopy): Promise<LaidCase | null> {
+  const { client_uuid: caseUuid } = asked
   const there = toldState(answer)
   // The server opens a case as OPEN; nobody has taken it back to that.
   if (there.case_status === 'OPEN') delete there.case_status
@@ -73,7 +88,7 @@ export function layUnder(caseUuid: string, answer: ServerCaseCopy): Promise<Laid
     'The case was not brought up to date',
     async (transaction) => {
       const stored = await transaction.get(CASES, caseUuid)
-      if (!stored) return null
+      if (!stored || stored.server_version !== asked.server_version) return null
       const rows = await rowsNow(transaction, caseUuid)
       const mine = stateOf(stored, rows)
       const theirs = { ...mine, ...there }
@@ -89,6 +104,7 @@ export function layUnder(caseUuid: string, answer: ServerCaseCopy): Promise<Laid
           base: { ...base, ...there },
           sent: merged,
           is_partial: (stored.is_partial && !isWhole) || undefined,
+          is_shared: stored.is_shared || isSharedNow(stored, answer) || undefined,
           record_version: Math.max(versionOf(stored), (Number(answer.record_version) || 0) + 1),
         },
         rows,
@@ -135,7 +151,7 @@ async function layOver(
     ...AS_EDITED,
     base: first.base ?? there,
     form_draft: { ...first.form_draft, ...own.form_draft },
-    saved_by_user_id: own.saved_by_user_id ?? own.opened_by_user_id,
+    saved_by_user_ids: withEditor(first, ...(own.saved_by_user_ids ?? [own.opened_by_user_id ?? 0])),
     record_version: nextVersion(first),
   }
   return {

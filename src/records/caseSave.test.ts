@@ -23,8 +23,11 @@ it('keeps what others wrote to the case meanwhile, and goes above their version'
     traveler_full_name: 'Jane Doe',
     sync_status: 'FAILED',
     _4xx_streak: 2,
+    form_draft: { 1: { to: 'of a colleague' } },
   })
-  const { record } = await saveCase({ held, fields: { temperature_value: 38 } })
+  const form_draft = { 2: { to: 'of this officer' } }
+  const { record } = await saveCase({ held, fields: { temperature_value: 38, form_draft } })
+  expect(Object.keys(record.form_draft!)).toEqual(['1', '2'])
   expect(record).toMatchObject({ record_version: 8, id: 12, traveler_full_name: 'Jane Doe' })
   expect(record).toMatchObject({ temperature_value: 38, sync_status: 'UNSYNCED', _4xx_streak: 0 })
   expect(await dbGet('secondary_screenings', held.client_uuid)).toEqual(record)

@@ -41,6 +41,12 @@ export interface SavedCase {
   alert: CaseAlert | null
 }
 
+/** Who has changed a case on this device, with those who do so now. */
+export const withEditor = ({ saved_by_user_ids: ids = [] }: SecondaryCase, ...editors: readonly number[]) => [
+  ...ids.filter((id) => !editors.includes(id)),
+  ...editors,
+]
+
 /** An edited record has a new chance, whatever the server said to the last state. */
 export const AS_EDITED = {
   sync_status: 'UNSYNCED',
@@ -116,9 +122,11 @@ export async function saveCase(save: CaseSave): Promise<SavedCase> {
     const record: SecondaryCase = {
       ...(stored ?? held),
       ...fields,
+      // Other officers of this phone have drafts of their own, until the case is finished.
+      ...(fields.form_draft && { form_draft: { ...stored?.form_draft, ...fields.form_draft } }),
       ...AS_EDITED,
       base,
-      saved_by_user_id: readSignedInUser().id ?? null,
+      saved_by_user_ids: withEditor(stored ?? held, readSignedInUser().id ?? 0),
       record_version: Math.max(versionOf(held), stored ? versionOf(stored) : 0) + 1,
       updated_at,
     }

@@ -5,10 +5,11 @@ import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { asServerCopy } from '@/db/serverCopy'
 import { partsOf, type ServerCaseCopy } from './caseCopy'
-import { CASE_LIST_NAMES, CASE_ROW_STORES } from './caseFields'
+import { CASE_ROW_STORES, type CaseListName } from './caseFields'
 import { settleAlerts } from './caseMerge'
 import { isFinished } from './caseOutcome'
 import { replaceList } from './caseRows'
+import { SENT_LIST_NAMES } from './caseState'
 
 /*
  * Two officers may have one traveller's case open, and one of them finishes it. That outcome stands: what the
@@ -60,9 +61,10 @@ export async function followEnding(caseUuid: string, answer: ServerCaseCopy): Pr
       record_version,
       last_synced_record_version: record_version,
       // A bare state is followed too; whoever opens the case asks for the rest.
-      is_partial: !CASE_LIST_NAMES.some((name) => answer[name]),
+      is_partial: !lists.length,
     })
-    for (const [name, rows] of lists) await replaceList(transaction, caseUuid, name, rows)
+    const told = new Map<CaseListName, object[]>(lists)
+    for (const name of SENT_LIST_NAMES) await replaceList(transaction, caseUuid, name, told.get(name) ?? [])
     await settleAlerts(transaction, caseUuid, answer)
     const referral = await transaction.get(STORES.NOTIFICATIONS, stored.notification_id ?? '')
     if (referral && referral.status !== 'CLOSED')

@@ -29,13 +29,20 @@ const readAll = (): CaseNotice[] => {
 }
 
 /** Who worked on a case last on this phone. */
-export const officerOf = (record: SecondaryCase): number | null =>
-  record.saved_by_user_id ?? record.opened_by_user_id
+export const officerOf = ({ saved_by_user_ids, opened_by_user_id }: SecondaryCase): number | null =>
+  saved_by_user_ids?.at(-1) ?? opened_by_user_id
 
 export function noteForOfficer(notice: CaseNotice): void {
   const others = readAll().filter((each) => !covers(notice)(each))
   writeJson(STORAGE_KEY, [...others, notice].slice(-MOST_KEPT))
   emitPageEvent('case-notice')
+}
+
+/** Tells all who worked on a case on this phone that another ending of it stands. */
+export function noteOvertaken(record: SecondaryCase, caseUuid = record.client_uuid): void {
+  const drafted = Object.keys(record.form_draft ?? {}).map(Number)
+  for (const userId of new Set([...drafted, ...(record.saved_by_user_ids ?? []), officerOf(record)]))
+    noteForOfficer({ kind: 'overtaken', caseUuid, userId })
 }
 
 export const caseNoticesFor = (userId: number | null | undefined): CaseNotice[] =>

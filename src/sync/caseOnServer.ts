@@ -1,5 +1,6 @@
+import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { refusal } from '@/core/http'
+import { refusal, type RequestOptions } from '@/core/http'
 import { dbGet } from '@/db/operations'
 import type { ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
@@ -18,9 +19,9 @@ export type CaseThere =
   | Unheard
 
 /** `meant` is the case under the address, for a server that tells a state without its name. */
-async function ask(path: string, userId?: number, meant?: string): Promise<CaseThere> {
+async function ask(path: string, query?: RequestOptions['query'], meant?: string): Promise<CaseThere> {
   const result = await reportedRequest<ServerCaseCopy>(path, {
-    query: userId ? { user_id: userId } : undefined,
+    query,
     timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
   })
   const { body, status, failure } = result
@@ -35,11 +36,14 @@ async function ask(path: string, userId?: number, meant?: string): Promise<CaseT
   return { kind: 'unheard', why: refusal(result) ?? `HTTP ${status}`, failure }
 }
 
+/** Whoever opened a case may not be the one who can see it now. */
+const askAsReader = (path: string, meant?: string) => ask(path, { user_id: readSignedInUser().id }, meant)
+
 /** A case that the server has had, with its lists where it tells them to this reader. */
-export async function readCaseThere(record: SecondaryCase, userId: number): Promise<CaseThere> {
+export async function readCaseThere(record: SecondaryCase): Promise<CaseThere> {
   const path = encodeURIComponent(String(serverIdOf(record)))
   const { client_uuid } = record
-  const whole = await ask(`/screening-records/${path}`, userId, client_uuid)
+  const whole = await askAsReader(`/screening-records/${path}`, client_uuid)
   // Without a reader the server tells the state alone, whoever may see the case.
   const found =
     whole.kind === 'none' ? await ask(`/secondary-screenings/${path}`, undefined, client_uuid) : whole
@@ -56,13 +60,13 @@ interface CopyWithTraveller extends ServerCaseCopy {
  * that of this device only where a case was opened by it. Its number may have gone to another traveller, so the
  * answer must name the same one.
  */
-export async function findCaseThere(referral: ReferralNotification, userId: number): Promise<CaseThere> {
+export async function findCaseThere(referral: ReferralNotification): Promise<CaseThere> {
   const { server_uuid, client_uuid, primary_screening_id, primary_uuid } = referral
   const travellers = [primary_screening_id, primary_uuid].filter(isName)
   let last: CaseThere = { kind: 'none' }
   for (const name of new Set([server_uuid, client_uuid, serverIdOf(referral)])) {
     if (!name) continue
-    last = await ask(`/secondary-screenings/by-notification/${encodeURIComponent(String(name))}`, userId)
+    last = await askAsReader(`/secondary-screenings/by-notification/${encodeURIComponent(String(name))}`)
     if (last.kind === 'unheard') return last
     if (last.kind === 'none') continue
     const { primary_screening, primary_screening_id: named } = last.copy as CopyWithTraveller
@@ -74,12 +78,12 @@ export async function findCaseThere(referral: ReferralNotification, userId: numb
 }
 
 /** The same for the referral of a case as this device stores it. */
-export async function findFirstCase(record: SecondaryCase, userId: number): Promise<CaseThere> {
+export async function findFirstCase(record: SecondaryCase): Promise<CaseThere> {
   const { notification_id, primary_screening_id } = record
   const referral = notification_id
     ? await dbGet(STORES.NOTIFICATIONS, notification_id).catch(() => null)
     : null
-  if (referral) return findCaseThere(referral, userId)
+  if (referral) return findCaseThere(referral)
   if (!notification_id) return { kind: 'none' }
-  return findCaseThere({ client_uuid: notification_id, primary_screening_id } as ReferralNotification, userId)
+  return findCaseThere({ client_uuid: notification_id, primary_screening_id } as ReferralNotification)
 }

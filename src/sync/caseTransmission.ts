@@ -1,17 +1,18 @@
 import { serverSaid, type RequestResult } from '@/core/http'
+import { changedFields } from '@/db/merge'
 import { dbGet } from '@/db/operations'
 import type { CaseStatus, SecondaryCase } from '@/db/recordTypes'
 import { versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
-import { buildCaseSyncPayload, type CaseBodyOptions } from '@/records/caseBody'
+import { buildCaseSyncPayload, type CaseBodyOptions, type CasePayload } from '@/records/caseBody'
 import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
 import { buildCaseHeaderBody } from '@/records/caseHeaderBody'
-import { joinCases, layUnder, type LaidCase } from '@/records/caseMerge'
+import { isWrittenOver, joinCases, layUnder, type LaidCase } from '@/records/caseMerge'
 import { isFinished } from '@/records/caseOutcome'
 import { followEnding, isOwnEnding } from '@/records/followedCase'
-import { stateOf } from '@/records/caseState'
-import { noteForOfficer, officerOf } from './caseNotices'
+import { SENT_LIST_NAMES, stateOf } from '@/records/caseState'
+import { noteForOfficer, noteOvertaken, officerOf } from './caseNotices'
 import { findFirstCase, readCaseThere } from './caseOnServer'
 import { emitSyncEvent } from './events'
 import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from './recordState'
@@ -77,15 +78,15 @@ export const transmitCase = (caseUuid: string, sender: CaseSender): Promise<Case
   inTurn(caseUuid, () => transmit(caseUuid, sender))
 
 /** Brings a case up to date with what others have done to it, without sending anything. Gives it as it is then. */
-export const refreshCase = (caseUuid: string, userId: number): Promise<SecondaryCase | null> =>
+export const refreshCase = (caseUuid: string): Promise<SecondaryCase | null> =>
   inTurn(caseUuid, async () => {
     const stored = await dbGet(STORE, caseUuid)
     if (!stored || !serverIdOf(stored) || isFinished(stored)) return stored
-    const there = await readCaseThere(stored, userId)
+    const there = await readCaseThere(stored)
     if (there.kind !== 'there') return stored
     if (isFinished({ case_status: there.copy.case_status ?? 'OPEN' })) await follow(stored, there.copy)
     else if (isUpToDate(stored)) await storeCaseCopy(there.copy)
-    else tellOfColleague(await layUnder(caseUuid, there.copy))
+    else tellOfColleague(await layUnder(stored, there.copy))
     return dbGet(STORE, caseUuid)
   })
 
@@ -105,7 +106,7 @@ async function transmit(caseUuid: string, sender: CaseSender): Promise<CaseTrans
     if (!sender.force && serverIdOf(stored) && isUpToDate(stored)) return ended({ kind: 'current' })
     const taken = await markAttempting(STORE, stored)
     if (!taken) continue
-    const outcome = await send(taken, sender, requests)
+    const outcome = await send(taken, sender, requests, tries === 0)
     if (outcome.kind === 'joined') return transmitCase(outcome.first, sender)
     if (outcome.kind !== 'overtaken') return ended(outcome)
     last = outcome.outcome
@@ -143,16 +144,17 @@ async function send(
   taken: SecondaryCase,
   sender: CaseSender,
   requests: CaseTransmission['requests'],
+  isFirstTry: boolean,
 ): Promise<CaseOutcome | Joined | Overtaken> {
   const there = await caseThere(taken, sender, requests)
   if (!('client_uuid' in there)) return there
   if (there.client_uuid !== taken.client_uuid) return join(taken, there)
   if (isFinished({ case_status: there.case_status ?? 'OPEN' })) return follow(taken, there)
-  const laid = await layUnder(taken.client_uuid, there)
-  if (!laid) return { kind: 'unsent', why: 'not stored' }
+  const laid = await layUnder(taken, there)
+  if (!laid) return { kind: 'overtaken', outcome: { kind: 'unsent', why: 'sent meanwhile' } }
   // Whatever becomes of the upload: the next one finds nothing new any more.
   tellOfColleague(laid)
-  return sendWhole(laid.record, there, sender, requests)
+  return sendWhole(laid.record, there, sender, requests, isFirstTry)
 }
 
 /** The case as the server holds it, opened there where it has none, or why that can't be told. */
@@ -163,14 +165,14 @@ async function caseThere(
 ): Promise<ServerCaseCopy | CaseOutcome | Overtaken> {
   const number = serverIdOf(taken)
   if (number) {
-    const found = await readCaseThere(taken, sender.userId)
+    const found = await readCaseThere(taken)
     if (found.kind === 'there') return found.copy
     if (found.kind === 'unheard') return unheard(taken, 'case', found)
     await reopenLostCase(taken, number)
   }
   const screening = await screeningArrived(taken.primary_screening_id)
   if (screening) return unheard(taken, 'header', screening)
-  const first = await findFirstCase(taken, sender.userId)
+  const first = await findFirstCase(taken)
   if (first.kind === 'there') return first.copy
   if (first.kind === 'unheard') return unheard(taken, 'header', first)
   return openOnServer(taken, sender, requests)
@@ -208,11 +210,32 @@ async function openOnServer(
   return { client_uuid, id: outcome.id, case_status: 'OPEN' }
 }
 
+/**
+ * A reader who may not see a case hears of its state alone. What others have entered in it must not be written over:
+ * then only what was changed here goes out.
+ */
+function withoutUnseen(
+  payload: CasePayload,
+  sent: SecondaryCase,
+  there: ServerCaseCopy,
+): Partial<CasePayload> {
+  if (there.case_status === 'OPEN' || SENT_LIST_NAMES.some((name) => there[name])) return payload
+  const { user_id, record_version, case_status } = payload
+  const changed = changedFields(sent.base, stateOf(sent, payload)) as (keyof CasePayload)[]
+  return {
+    user_id,
+    record_version,
+    case_status,
+    ...Object.fromEntries(changed.map((name) => [name, payload[name]])),
+  }
+}
+
 async function sendWhole(
   sent: SecondaryCase,
   there: ServerCaseCopy,
   { userId, codes, beside, onStep, timeoutMs, refusedAs }: CaseSender,
   requests: CaseTransmission['requests'],
+  isFirstTry: boolean,
 ): Promise<CaseOutcome | Overtaken> {
   const { client_uuid } = sent
   const serverId = serverIdOf(sent)!
@@ -224,7 +247,7 @@ async function sendWhole(
       ? await postSyncJson(path, { user_id: userId, case_status: 'IN_PROGRESS', record_version: 0 })
       : null
   const payload = await buildCaseSyncPayload(sent, { userId, codes })
-  const body = { ...payload, ...beside?.case }
+  const body = { ...withoutUnseen(payload, sent, there), ...beside?.case }
   const result = await postSyncJson<CaseAnswer>(path, body, timeoutMs)
   requests.case = { body, result }
   const outcome = uploadOutcome(result, sent, { step: 'phase2 ', addressedId: serverId })
@@ -239,6 +262,11 @@ async function sendWhole(
       }))
       return { kind: 'overtaken', outcome: { kind: 'stale', version } }
     }
+    // Somebody else may have read the case before this, and written after it. Over an ending nobody can.
+    const isToBeSeen = sent.is_shared && isFirstTry && !isFinished(sent)
+    const now = isToBeSeen ? await readCaseThere(sent) : null
+    if (now?.kind === 'there' && isWrittenOver(sent, now.copy))
+      return { kind: 'overtaken', outcome: { kind: 'stale', version: versionOf(sent) } }
     const { id } = outcome
     await markSynced(STORE, sent, {
       id,
@@ -276,8 +304,7 @@ async function join(taken: SecondaryCase, there: ServerCaseCopy): Promise<Joined
   const { client_uuid: first } = there
   await storeCaseCopy(there, taken.notification_id ?? undefined)
   tellOfColleague(await joinCases(taken.client_uuid, first))
-  if (isFinished({ case_status: there.case_status ?? 'OPEN' }))
-    noteForOfficer({ kind: 'overtaken', caseUuid: first, userId: officerOf(taken) })
+  if (isFinished({ case_status: there.case_status ?? 'OPEN' })) noteOvertaken(taken, first)
   return { kind: 'joined', first }
 }
 
@@ -290,7 +317,7 @@ async function follow(taken: SecondaryCase, there: ServerCaseCopy): Promise<Case
   const isOvertaken = !isOwnEnding(held, there)
   if (isOvertaken) {
     await followEnding(client_uuid, there)
-    noteForOfficer({ kind: 'overtaken', caseUuid: client_uuid, userId: officerOf(held) })
+    noteOvertaken(held)
   } else
     await patchRecord(STORE, client_uuid, null, (stored) => ({
       ...answered(stored),

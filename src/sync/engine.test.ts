@@ -230,6 +230,23 @@ describe('a full case', () => {
     ])
   })
 
+  it('writes over nothing that its reader may not see there', async () => {
+    const record = await openCase(await capture())
+    await flushAll()
+    const [held] = casesOf(server.database).where('client_uuid', record.client_uuid)
+    const exposures = [{ id: 1, client_uuid: 'e', exposure_code: 'sick_contact', response: 'YES' }]
+    server.database.write(casesOf(server.database).change({ ...held!, exposures, phone_number: '+1' }))
+    await saveCase({ held: record, fields: { officer_notes: 'Seen' } })
+    controls().disturb({ path: '/screening-records', status: 404 })
+    await flushAll()
+    expect(casesOf(server.database).get(held!.id)).toMatchObject({
+      officer_notes: 'Seen',
+      phone_number: '+1',
+      exposures,
+      symptoms: [{ symptom_code: 'fever' }],
+    })
+  })
+
   it.each([
     ['stored without saying which version it is', {}],
     ['of a record that the server had refused before', { last_synced_record_version: 5, _4xx_streak: 1 }],

@@ -292,3 +292,48 @@ it('goes on in the case that the open one has become part of', async () => {
   const held = await second(({ dbGetAll }) => dbGetAll('secondary_screenings'))
   expect(held).toMatchObject([{ client_uuid: form.state.caseUuid, closest_landmark: 'The bridge' }])
 })
+
+it('keeps what two phones write at the same moment, neither having seen the other', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const forms = [await examine(first, referral, true), await examine(second, referral, false)] as const
+  const [READ, WRITE] = [{ path: '/screening-records' }, { path: '/sync' }]
+  for (const _more of [1, 2, 3]) {
+    await second(() => forms[1].saveStep1AndNext())
+    await uploadsEnd(forms[1])
+  }
+  server.controls!.reset()
+  server.controls!.disturb({ ...WRITE, delayMs: 300 })
+  forms[1].state.profile.closest_landmark = 'The bridge'
+  await second(() => forms[1].saveStep1AndNext())
+  await vi.waitFor(() => expect(server.controls!.requests(WRITE.path)).toHaveLength(1))
+  forms[0].state.profile.vehicle_reg = 'QL 123'
+  server.controls!.disturb(READ)
+  server.controls!.disturb({ ...READ, delayMs: 600 })
+  await first(() => forms[0].saveStep1AndNext())
+  for (const form of forms) await uploadsEnd(form)
+  const [there] = casesOf(server.database).where('client_uuid', forms[0].state.caseUuid!)
+  expect(there).toMatchObject({ closest_landmark: 'The bridge', vehicle_reg: 'QL 123' })
+})
+
+it('lays no saved entry over what a colleague has made of it since', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const enter = (phone: Phone, form: CaseForm, number: string) =>
+    phone(async () => {
+      form.state.profile.phone_number = number
+      await form.saveStep1AndNext()
+      await uploadsEnd(form)
+    })
+  const early = await examine(first, referral, true)
+  await enter(first, early, '0991 234 567')
+  await enter(second, await open(second, referral), '0991 234 999')
+  // The page was closed without a word, and opened again.
+  expect((await open(first, referral)).state.profile.phone_number).toBe('+999991234999')
+  // Or it stood open all the time.
+  await first(async () => {
+    await early.saveStep2AndNext()
+    await uploadsEnd(early)
+  })
+  expect(early.state.profile.phone_number).toBe('+999991234999')
+})

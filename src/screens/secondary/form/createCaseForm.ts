@@ -51,7 +51,7 @@ export function createCaseForm(host: CaseFormHost) {
   async function lookAgain(): Promise<void> {
     const { caseUuid, officerId, caseRecord } = state
     if (!isOnline() || !caseUuid || !officerId || !caseRecord) return
-    const record = await withTimeout(refreshCase(caseUuid, officerId), LOOK_MS).catch(() => null)
+    const record = await withTimeout(refreshCase(caseUuid), LOOK_MS).catch(() => null)
     if (!record || state.caseUuid !== caseUuid) return
     await (isFinished(record) ? showFinished() : follow(record))
   }

@@ -8,7 +8,7 @@ import type { CaseFormState } from '../caseFormState'
 import { log } from '../caseLog'
 import { exposureRows } from '../exposures/exposureAnswers'
 import { notifyHighRisk, notifyOverride } from '../formNotices'
-import { takeDraft } from '../record/formDraft'
+import { partsNow, type FormDraft } from '../record/formDraft'
 import { goToStep, type StepSaves } from '../record/stepSaves'
 import { isTemperatureSound } from '../symptoms/symptomRows'
 import { analysisSources, followRisk, presentSymptoms } from './analysisRules'
@@ -54,14 +54,18 @@ export function createAnalysis(
         conclude(state, result)
         // The officer reads the result while it is being stored.
         goToStep(state, 4)
-        const saved = await save(() => ({
-          fields: {
-            vax_yellow_fever: state.profile.vax_yellow_fever || 'UNKNOWN',
-            case_status: 'IN_PROGRESS',
-            form_draft: takeDraft(state),
-          },
-          lists: { exposures: exposureRows(state) },
-        }))
+        const saved = await save(() => {
+          const { vax_yellow_fever } = state.profile
+          const { profile } = (state.shown ?? {}) as Partial<FormDraft>
+          return {
+            fields: { vax_yellow_fever: vax_yellow_fever || 'UNKNOWN', case_status: 'IN_PROGRESS' },
+            lists: { exposures: exposureRows(state) },
+            stored: {
+              ...partsNow(state, 'exposures'),
+              ...(profile && { profile: { ...profile, vax_yellow_fever } }),
+            },
+          }
+        })
         if (!saved) return
         startUpload()
         feelResult(result)

@@ -13,7 +13,13 @@ import { emptyCaseForm, resetCase, type CaseFormState, type KnownScreening } fro
 import { log } from '../caseLog'
 import { defaultDestinationDistrict } from '../profile/destination'
 import { caseToProfile, caseToVitals, yearOf } from '../profile/profileFields'
-import { adoptReading, ensureSymptomRows, highFeverRow, preseedQuickSymptoms } from '../symptoms/symptomRows'
+import {
+  adoptReading,
+  ensureSymptomRows,
+  highFeverRow,
+  preseedSigns,
+  signsOfQuickCodes,
+} from '../symptoms/symptomRows'
 import { findCase, findReferral, findScreening } from './caseSources'
 import { holdCase } from './caseUpload'
 import { applyDraftName, draftOf, formNow, layOver, type StoredDraft } from './formDraft'
@@ -27,19 +33,20 @@ function isOfAnotherPoe({ notification }: CaseFormState): boolean {
   return true
 }
 
-function quickSymptomsOf(screening: KnownScreening | null): string[] {
-  const held: unknown = screening?.quick_symptoms_json
+/** What the first officer saw. */
+function signsSeen({ primaryScreening }: CaseFormState): string[] {
+  const held: unknown = primaryScreening?.quick_symptoms_json
   try {
     const codes: unknown = typeof held === 'string' ? JSON.parse(held) : held
-    return Array.isArray(codes) ? codes.map(String) : []
+    return Array.isArray(codes) ? signsOfQuickCodes(codes.map(String)) : []
   } catch {
     return []
   }
 }
 
 /** What was seen and measured at the desk, as marks of the form. */
-function adoptScreening(state: CaseFormState): void {
-  preseedQuickSymptoms(state, quickSymptomsOf(state.primaryScreening))
+function adoptScreening(state: CaseFormState, seen = signsSeen(state)): void {
+  preseedSigns(state, seen)
   adoptReading(state)
 }
 
@@ -102,7 +109,7 @@ function showSymptoms(state: CaseFormState, rows: readonly CaseSymptom[]): void 
 }
 
 /** Shows a stored case as it was left, drafts included. */
-async function resume(state: CaseFormState, record: SecondaryCase): Promise<void> {
+async function resume(state: CaseFormState, record: SecondaryCase, seen = signsSeen(state)): Promise<void> {
   const { client_uuid: caseUuid } = record
   const [symptoms, exposures, actions, countries, diseases] = await Promise.all([
     rowsOf('symptoms', caseUuid),
@@ -124,7 +131,7 @@ async function resume(state: CaseFormState, record: SecondaryCase): Promise<void
   ensureSymptomRows(state)
   defaultDestinationDistrict(state)
   showSymptoms(state, symptoms)
-  if (!symptoms.some(({ symptom_code }) => symptom_code.endsWith('fever'))) adoptScreening(state)
+  if (!symptoms.some(({ symptom_code }) => symptom_code.endsWith('fever'))) adoptScreening(state, seen)
   for (const { exposure_code, response, details } of exposures)
     state.exposures[exposure_code] = {
       exposure_code,
@@ -145,7 +152,7 @@ async function resume(state: CaseFormState, record: SecondaryCase): Promise<void
     return
   }
   if (record.case_status === 'IN_PROGRESS') state.furthestStep = record.symptoms_summary ? 3 : 2
-  preseedQuickSymptoms(state, quickSymptomsOf(state.primaryScreening))
+  preseedSigns(state, seen)
 }
 
 /**
@@ -156,7 +163,12 @@ export async function followStored(state: CaseFormState, record: SecondaryCase):
   const { routeUuid, officerId, notification, primaryScreening } = state
   const fresh = Object.assign(emptyCaseForm(), { routeUuid, officerId, notification, primaryScreening })
   if (primaryScreening) prefill(fresh, primaryScreening)
-  await resume(fresh, record)
+  // A sign that the officer has taken back doesn't return by the first screening.
+  await resume(
+    fresh,
+    record,
+    signsSeen(state).filter((sign) => state.symptoms[sign]?.is_present !== null),
+  )
   const { caseUuid, caseRecord, viewOnly, currentResult } = state
   const isOlder = caseRecord && versionOf(record) < versionOf(caseRecord)
   if (caseUuid !== record.client_uuid || viewOnly || isOlder) return false

@@ -90,7 +90,7 @@ export async function findCase(
   if (stored && !isUpToDate(stored))
     await soon(transmitCase(stored.client_uuid, { userId, codes: 'checked' }))
   else {
-    const there = await soon(findCaseThere({ ...referral, client_uuid: uuid }, userId))
+    const there = await soon(findCaseThere({ ...referral, client_uuid: uuid }))
     if (there?.kind !== 'there') return stored
     await storeCaseCopy(there.copy, uuid).catch(() => false)
   }

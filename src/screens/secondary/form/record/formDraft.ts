@@ -31,17 +31,23 @@ export function formNow(state: CaseFormState): FormDraft {
   return plainCopy({ ...kept, symptoms: Object.fromEntries(assessed) })
 }
 
+/** The parts of the form that a save stores. */
+export function partsNow<Name extends keyof FormDraft>(state: CaseFormState, ...names: Name[]) {
+  const now = formNow(state)
+  return Object.fromEntries(names.map((name) => [name, now[name]])) as Pick<FormDraft, Name>
+}
+
 export interface StoredDraft {
   /** What the form showed before the officer typed. */
   from: object | null
   to: FormDraft
 }
 
-const draftNow = (state: CaseFormState): StoredDraft => ({ from: state.shown, to: formNow(state) })
+const draftNow = (state: CaseFormState, from = state.shown): StoredDraft => ({ from, to: formNow(state) })
 
 /** Under its officer's number: phones and cases go from hand to hand. */
-export const takeDraft = (state: CaseFormState): Record<number, StoredDraft> => ({
-  [state.officerId!]: draftNow(state),
+export const takeDraft = (state: CaseFormState, from = state.shown): Record<number, StoredDraft> => ({
+  [state.officerId!]: draftNow(state, from),
 })
 
 /** Null when the form shows the case as it is stored. */

@@ -1,3 +1,4 @@
+import { markRaw } from 'vue'
 import { messageOf } from '@/core/errors'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbGet } from '@/db/operations'
@@ -14,7 +15,7 @@ import { profileFaults } from '../profile/profileChecks'
 import { profileToCase, temperatureToCase } from '../profile/profileFields'
 import { buildSymptomRecords, ensureSymptomRows, isTemperatureSound } from '../symptoms/symptomRows'
 import { holdCase } from './caseUpload'
-import { forgetDraftName, takeDraft } from './formDraft'
+import { forgetDraftName, partsNow, takeDraft, type FormDraft } from './formDraft'
 import { activeOfficer, SESSION_EXPIRED } from './caseOfficer'
 
 const NOT_SAVED = 'Could not save. Please try again.'
@@ -24,7 +25,10 @@ export function goToStep(state: CaseFormState, step: StepNumber): void {
   if (state.furthestStep < step) state.furthestStep = step
 }
 
-export type CaseChanges = Pick<CaseSave, 'fields' | 'lists' | 'referral' | 'alert'>
+export interface CaseChanges extends Pick<CaseSave, 'fields' | 'lists' | 'referral' | 'alert'> {
+  /** The parts of the form that are stored with it; the others are kept as a draft. */
+  stored?: Partial<FormDraft>
+}
 
 export interface StepSaves {
   /** Opens a case on the held referral. False when the referral had one: that one is held then. */
@@ -112,36 +116,33 @@ export function createStepSaves(
     if (!held) throw new Error('No case is open')
     const changed = changes()
     if (!changed) return null
-    const saved = await saveCase({ held, ...changed })
+    const { stored: parts, fields, ...rest } = changed
+    // What is stored is no change any more: a colleague may make something else of it.
+    const shown = { ...state.shown, ...parts }
+    const form_draft = parts && takeDraft(state, shown)
+    const saved = await saveCase({ held, ...rest, fields: { ...fields, ...(form_draft && { form_draft }) } })
     if (state.caseUuid !== held.client_uuid) return null
-    if (!saved.isSaved && saved.record.client_uuid !== held.client_uuid) {
-      // What was entered so far is in that case by now.
-      holdCase(state, saved.record)
-      return save(changes)
-    }
     if (!saved.isSaved) {
+      const { record } = saved
+      // What was entered before is in that case by now.
+      if (record.client_uuid !== held.client_uuid) holdCase(state, record)
+      if (!isFinished(record)) return save(changes)
       // Nothing was written over it. A second tap on this form's own ending is nobody's loss.
       if (isFinished(held)) return null
       noteForOfficer({
         kind: 'overtaken',
-        caseUuid: held.client_uuid,
+        caseUuid: record.client_uuid,
         userId: activeOfficer()?.id ?? null,
       })
       await showFinished()
       return null
     }
+    state.shown = markRaw(shown)
     if (isFinished(saved.record)) holdCase(state, saved.record)
     else await follow(saved.record)
     if (saved.referral) state.notification = saved.referral
     return saved
   }
-
-  /** The fields of a step, and everything else that the form holds as a draft. */
-  const stepFields = (fields: Partial<SecondaryCase>): Partial<SecondaryCase> => ({
-    ...fields,
-    case_status: 'IN_PROGRESS',
-    form_draft: takeDraft(state),
-  })
 
   async function whileBusy(work: () => Promise<void>): Promise<void> {
     if (!activeOfficer()) {
@@ -167,8 +168,16 @@ export function createStepSaves(
       if (noteProfileErrors()) return
       try {
         const saved = await save(() => ({
-          fields: stepFields(profileToCase(state)),
+          fields: { ...profileToCase(state), case_status: 'IN_PROGRESS' },
           lists: { travel_countries: state.travelCountries.filter(({ country_code }) => country_code) },
+          stored: partsNow(
+            state,
+            'profile',
+            'otherPurpose',
+            'airlineChoice',
+            'infantMode',
+            'travelCountries',
+          ),
         }))
         if (!saved) return
         goToStep(state, 2)
@@ -184,8 +193,9 @@ export function createStepSaves(
       if (!isTemperatureSound(state)) return
       try {
         const saved = await save(() => ({
-          fields: stepFields(temperatureToCase(state)),
+          fields: { ...temperatureToCase(state), case_status: 'IN_PROGRESS' },
           lists: { symptoms: buildSymptomRecords(state) },
+          stored: partsNow(state, 'vitals', 'symptoms', 'otherSymptom'),
         }))
         if (!saved) return
         startUpload()

@@ -117,13 +117,13 @@ const QUICK_SYMPTOM_MAP: Readonly<Record<string, readonly string[]>> = {
   'cardinal:cough': ['cough'],
 }
 
+export const signsOfQuickCodes = (quickCodes: readonly string[]): string[] =>
+  quickCodes.flatMap((code) => (Object.hasOwn(QUICK_SYMPTOM_MAP, code) ? QUICK_SYMPTOM_MAP[code]! : [code]))
+
 /** Marks what the first officer saw, wherever nobody has said otherwise. */
-export function preseedQuickSymptoms(state: CaseFormState, quickCodes: readonly string[]): void {
-  for (const quickCode of quickCodes) {
-    const codes = Object.hasOwn(QUICK_SYMPTOM_MAP, quickCode) ? QUICK_SYMPTOM_MAP[quickCode]! : [quickCode]
-    for (const code of codes) {
-      const row = Object.hasOwn(state.symptoms, code) ? state.symptoms[code] : undefined
-      if (row && row.is_present === null) row.is_present = 1
-    }
+export function preseedSigns(state: CaseFormState, signs: readonly string[]): void {
+  for (const sign of signs) {
+    const row = Object.hasOwn(state.symptoms, sign) ? state.symptoms[sign] : undefined
+    if (row && row.is_present === null) row.is_present = 1
   }
 }
