@@ -160,6 +160,8 @@ export async function startServer(options: ServerOptions) {
     database,
     /** Only with `testControls`. */
     controls,
+    /** Answers a request that has not come by a network. */
+    answer: (request: Request) => app.fetch(request),
     async close(): Promise<void> {
       server.closeAllConnections()
       await new Promise((settle) => server.close(settle))

@@ -10,6 +10,7 @@ export interface PageGlobals {
   navigator?: { onLine: boolean }
   fetch?: typeof fetch
   Date?: DateConstructor
+  BroadcastChannel?: unknown
   __POE_CENTRAL_DB__?: typeof globalThis.__POE_CENTRAL_DB__
 }
 
@@ -23,6 +24,7 @@ const NAMES = [
   'navigator',
   'fetch',
   'Date',
+  'BroadcastChannel',
   '__POE_CENTRAL_DB__',
 ] as const satisfies readonly (keyof PageGlobals)[]
 for (const name of NAMES) {

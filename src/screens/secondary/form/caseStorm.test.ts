@@ -1,149 +1,376 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { findAccount, type Account } from '@server/accounts'
-import { startServer, type RunningServer } from '@server/app'
+import { writeFileSync } from 'node:fs'
+import { afterEach, expect, it, vi } from 'vitest'
+import { accountsOf, findAccount } from '@server/accounts'
 import { alertsOf } from '@server/domain/alerts'
-import { casesOf } from '@server/domain/cases'
-import { referralsOf } from '@server/domain/screenings'
-import { chanceFrom, openPage as openClosingPage, troubleBy } from '@/testing/storm'
+import { casesOf, type ServerCase } from '@server/domain/cases'
+import { referralsOf, screeningsOf, storeScreening } from '@server/domain/screenings'
+import { newUuid } from '@/core/ids'
+import type { CaseSymptom } from '@/db/recordTypes'
+import { riskWeight } from '@/records/alertRules'
+import { beginDay, createPhone, pause, type Day } from '@/testing/badDays'
+import { passTime } from '@/testing/ownTime'
+import type { CaseForm } from './createCaseForm'
+import { OFFICERS, type Entry, type Officer, type Value } from '@/testing/caseEntries'
 
-const TRAVELLERS = 20
-const SEED = Number(process.env.STORM_SEED ?? 20_260_301)
+/*
+ * Officers work on the same travellers, on two phones, through a day on which everything goes wrong. A seed is a day:
+ * it goes the same way each time. STORM_SEED=1,2,3 plays others; STORM_TRAIL=/tmp/day writes down what happened.
+ */
 
-vi.mock('@/core/appConfig', async (original) => {
-  const { APP_CONFIG } = await original<typeof import('@/core/appConfig')>()
-  return { APP_CONFIG: { ...APP_CONFIG, SYNC_TIMEOUT_MS: 40 } }
+const SEEDS = (process.env.STORM_SEED ?? '20260301').split(',').map(Number)
+const TRAVELLERS = 10
+const HOURS = 3
+const HOUR = 3_600_000
+
+vi.mock('@/services/callNotifier', () => ({ callNotifier: async () => {} }))
+vi.mock('node:crypto', async (original) => ({
+  ...(await original<typeof import('node:crypto')>()),
+  randomUUID: () => newUuid(),
+}))
+
+const load = async () => ({
+  ...(await import('@/sync/engine')),
+  ...(await import('@/sync/caseNotices')),
+  ...(await import('@/db/operations')),
+  ...(await import('@/db/merge')),
+  ...(await import('@/records/primaryScreening')),
+  ...(await import('@/records/caseState')),
+  ...(await import('@/records/caseFields')),
+  ...(await import('@/frames/referrals/queueChanges')),
+  ...(await import('./createCaseForm')),
 })
 
-const tab = new Map<string, string>()
-const storage = {
-  getItem: (key: string) => tab.get(key) ?? null,
-  setItem: (key: string, value: string) => tab.set(key, value),
-  removeItem: (key: string) => tab.delete(key),
+let day: Day
+afterEach(() => day.end())
+
+const signsIn = (rows: readonly object[]): string =>
+  (rows as readonly CaseSymptom[])
+    .filter(({ is_present }) => is_present === 1)
+    .map(({ symptom_code }) => symptom_code)
+    .sort()
+    .join()
+
+interface Ending {
+  username: string
+  notes: string
+  /** The signs that he decided on. */
+  signs: string
+  isAlarming: boolean
+  at: number
 }
-const openPage = (mayClose: () => boolean) =>
-  openClosingPage(
-    async () => ({
-      ...(await import('@/records/primaryScreening')),
-      ...(await import('@/sync/engine')),
-      ...(await import('./createCaseForm')),
-    }),
-    { mayClose },
-  )
-type Page = Awaited<ReturnType<typeof openPage>>
 
-const dataDir = mkdtempSync(join(tmpdir(), 'case-storm-'))
-let server: RunningServer
-let officer: Account
+/** What the officers have entered, and what is found of it. */
+function createLedger(note: (line: string) => void) {
+  const allowed = new Map<string, Set<Value>>()
+  const faults: string[] = []
+  const blame = (fault: string) => {
+    note(`!!! ${fault}`)
+    faults.push(fault)
+  }
+  /** What may be found of an entry: what was entered last, saved or not. */
+  function allowedOf(traveller: string, { name }: Entry): Set<Value> {
+    const key = `${traveller} ${name}`
+    if (!allowed.has(key)) allowed.set(key, new Set([null]))
+    return allowed.get(key)!
+  }
+  const endings: Ending[] = []
+  return { faults, blame, allowedOf, endings }
+}
+type Ledger = ReturnType<typeof createLedger>
 
-beforeAll(async () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
-  server = await startServer({ dataDir, testControls: true })
-  officer = findAccount(server.database, 'poe_secondary')!
-  tab.set('AUTH_DATA', JSON.stringify(officer))
-  vi.stubGlobal('SERVER_URL', `${server.address}/api`)
-  vi.stubGlobal('__SYNC_VERBOSE__', false)
-  vi.stubGlobal('sessionStorage', storage)
-  vi.stubGlobal('localStorage', storage)
-})
-afterAll(async () => {
-  vi.useRealTimers()
-  await server.close()
-  rmSync(dataDir, { recursive: true })
-})
+const travellerIn = ({ state }: CaseForm) => state.profile.traveler_full_name
 
-/** An officer who does whatever the form still asks for. True once the case is finished. */
-async function goOnWith(page: Page, referral: string): Promise<boolean> {
-  const form = page.createCaseForm({ tell: () => {}, leaveFor: () => {} })
-  await form._doInitPage(referral, 'test')
+/** What an officer does to one traveller, through an open form. */
+function workOn(form: CaseForm, { username, entries }: Officer, { blame, allowedOf, endings }: Ledger) {
   const { state } = form
-  if (state.viewOnly) return true
-  Object.assign(state.profile, {
-    traveler_age_years: 34,
-    traveler_nationality_country_code: 'QT',
-    journey_start_country_code: 'QT',
-    conveyance_type: 'LAND',
-    arrival_datetime_input: '2026-03-01T14:05',
-  })
-  await form.saveStep1AndNext()
-  if (state.symptoms.bleeding!.is_present === null) form.tapSymptom('bleeding')
-  await form.saveStep2AndNext()
-  const code = 'CONTACT_PERSON_INFECTIOUS'
-  state.exposures[code] = { exposure_code: code, response: 'YES', details: null }
-  await form.saveStep3AndAnalyse()
-  form.chooseDisposition('QUARANTINED')
-  state.disposition.officer_notes = `Notes on ${referral}`
-  if (!form.isActionDone('ISOLATION_PRECAUTIONS')) form.toggleAction('ISOLATION_PRECAUTIONS')
-  await form.dispositionCase()
-  return state.caseRecord?.case_status === 'DISPOSITIONED'
+  const say = (what: string) => day.note(`${username} ${what} ${travellerIn(form)}`)
+
+  /** Nothing that he typed is gone, and nothing that he cleared is back. */
+  function look(when: string): void {
+    for (const entry of state.viewOnly ? [] : entries) {
+      const values = allowedOf(travellerIn(form), entry)
+      const shown = entry.shown(form)
+      if (values.has(shown)) continue
+      blame(`${username} finds ${entry.name} of ${travellerIn(form)} ${when} as ${shown}, not ${[...values]}`)
+      values.add(shown)
+    }
+  }
+
+  function type(): void {
+    if (state.viewOnly) return
+    const entry = entries[Math.floor(day.chance() * entries.length)]!
+    entry.enter(form, day.chance)
+    allowedOf(travellerIn(form), entry).add(entry.shown(form))
+    say(`enters ${entry.name} ${entry.shown(form)} of`)
+  }
+
+  async function save(what: string, saved: readonly Entry[], press: () => Promise<void>): Promise<void> {
+    const before = saved.map((entry) => [entry, entry.shown(form)] as const)
+    const { caseRecord, viewOnly } = state
+    say(`saves ${what} of`)
+    await press()
+    if (state.caseRecord === caseRecord || state.viewOnly !== viewOnly) return
+    for (const [entry, stored] of before) {
+      const values = allowedOf(travellerIn(form), entry)
+      values.clear()
+      // He may have gone on typing meanwhile.
+      values.add(stored).add(entry.shown(form))
+    }
+    look('after saving')
+  }
+
+  function saveStep(step: 1 | 2 | 3): Promise<void> {
+    Object.assign(state.profile, {
+      traveler_age_years: 34,
+      traveler_nationality_country_code: 'QT',
+      journey_start_country_code: 'QT',
+      conveyance_type: 'LAND',
+      arrival_datetime_input: '2026-03-01T14:05',
+    })
+    const { saveStep1AndNext, saveStep2AndNext, saveStep3AndAnalyse } = form
+    const press = [saveStep1AndNext, saveStep2AndNext, saveStep3AndAnalyse][step - 1]!
+    return save(
+      `step ${step}`,
+      entries.filter((entry) => entry.step === step),
+      press,
+    )
+  }
+
+  async function end(): Promise<void> {
+    for (const step of [1, 2, 3] as const) await saveStep(step)
+    if (state.viewOnly) return
+    const at = day.now()
+    const notes = `${travellerIn(form)} by ${username} at ${at}`
+    form.chooseDisposition('ISOLATED_ADMITTED')
+    state.disposition.officer_notes = notes
+    if (!form.isActionDone('ISOLATION_PRECAUTIONS')) form.toggleAction('ISOLATION_PRECAUTIONS')
+    await save('the ending', entries, form.dispositionCase)
+    if (state.caseRecord?.officer_notes !== notes) return
+    say('has ended')
+    const signs = signsIn(Object.values(state.symptoms))
+    endings.push({ username, notes, at, signs, isAlarming: form.ruleBasedAlert.value !== null })
+  }
+  return { say, look, type, saveStep, end }
 }
 
-it(`brings every case and its alert to the server exactly once, whatever happens on the way (seed ${SEED})`, async () => {
-  console.info(`storm seed: ${SEED}`)
-  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
-  const chance = chanceFrom(SEED)
-  const letTimePass = () => vi.setSystemTime(Date.now() + 200_000)
-  const mayClose = () => chance() < 0.01
-  const finished = new Set<string>()
-  const open: string[] = []
+it.each(SEEDS)(
+  'keeps what officers enter of the same travellers (seed %i)',
+  async (seed) => {
+    day = await beginDay(seed, '2026-03-02T08:00:00Z')
+    const { chance, server, note } = day
+    const { database } = server
+    const ledger = createLedger(note)
+    const { faults, blame, allowedOf, endings } = ledger
+    const accountOf = ({ username }: Officer) => findAccount(database, username)!
+    // All work at one point of entry.
+    const { id: _id, username: _name, ...station } = accountOf(OFFICERS[0]!)
+    for (const officer of OFFICERS)
+      database.write(accountsOf(database).change({ ...accountOf(officer), poe_code: station.poe_code }))
 
-  let page = await openPage(mayClose)
-  while (finished.size < TRAVELLERS) {
-    server.controls!.reset()
-    for (let request = 0; request < 40; request += 1)
-      server.controls!.disturb({ path: '/', method: 'POST', ...troubleBy(chance) })
-    const flushing = page.whileOpen(page.flushAll())
-    if (!open.length) {
-      const capture = await page.whileOpen(
-        page.captureScreening(officer, {
-          direction: 'ENTRY',
-          gender: 'FEMALE',
-          temperature: '38.7',
-          symptomsPresent: true,
-          name: `Traveller ${finished.size}`,
-          signs: ['cough'],
-        }),
-      )
-      if (capture) open.push(capture.referral!.client_uuid)
+    const cases = casesOf(database)
+    /** Each case as it ended first. */
+    const endedAs = new Map<number, string>()
+    const endingOf = ({ record_version: _version, updated_at: _time, ...held }: ServerCase) =>
+      JSON.stringify(held)
+    const serveFor = (phone: number) => async (request: Request) => {
+      const answer = await server.answer(request)
+      note(`  phone ${phone}: ${request.method} ${request.url.replace(/.*\/api/, '')} ${answer.status}`)
+      for (const held of cases.all()) {
+        if (held.case_status !== 'DISPOSITIONED') continue
+        if (!endedAs.has(held.id)) note(`  case ${held.id} has ended: ${held.officer_notes}`)
+        if (!endedAs.has(held.id)) endedAs.set(held.id, endingOf(held))
+        if (endedAs.get(held.id) !== endingOf(held)) blame(`Case ${held.id} was changed after its end`)
+      }
+      return answer
     }
-    const [referral] = open
-    if (referral && (await page.whileOpen(goOnWith(page, referral)))) {
-      finished.add(referral)
-      open.shift()
-    }
-    await flushing
-    if (page.isClosed()) page = await openPage(mayClose)
-    letTimePass()
-  }
-
-  server.controls!.reset()
-  page = await openPage(() => false)
-  const pending = async () => (await page.getPendingCounts()).reduce((sum, store) => sum + store.pending, 0)
-  for (let round = 0; round < 5 && (await pending()) > 0; round += 1) {
-    await page.flushAll()
-    letTimePass()
-  }
-  expect(await pending()).toBe(0)
-
-  const { dbGetAll } = await import('@/db/operations')
-  const onDevice = await dbGetAll('secondary_screenings')
-  const onServer = [...casesOf(server.database).all()]
-  const uuidsOf = (records: { client_uuid: string }[]) => records.map(({ client_uuid }) => client_uuid).sort()
-  expect(onDevice.map(({ notification_id }) => notification_id!).sort()).toEqual([...finished].sort())
-  expect(uuidsOf(onServer)).toEqual(uuidsOf(onDevice))
-  const wrong = onServer.filter((held) => {
-    const here = onDevice.find(({ client_uuid }) => client_uuid === held.client_uuid)!
-    return (
-      held.case_status !== 'DISPOSITIONED' ||
-      held.officer_notes !== `Notes on ${here.notification_id}` ||
-      !held.symptoms.some(({ symptom_code }) => symptom_code === 'bleeding') ||
-      held.exposures.length !== 1 ||
-      held.suspected_diseases.length !== 3 ||
-      alertsOf(server.database).where('case_id', held.id).length !== 1 ||
-      referralsOf(server.database).get(held.referral_id)?.status !== 'CLOSED'
+    let isCalm = false
+    const phones = [0, 2 * HOUR].map((clockErrorMs, phone) =>
+      createPhone({ chance, isOver: () => isCalm, serve: serveFor(phone), clockErrorMs }),
     )
-  })
-  expect(wrong).toEqual([])
-}, 120_000)
+    const openPage = (officer: Officer) => phones[officer.phone]!.openPage(accountOf(officer), load)
+    type Page = Awaited<ReturnType<typeof openPage>>
+
+    let travellers = 0
+    /** A feverish traveller comes, to this phone or to another one. */
+    async function screenNext(page: Page, officer: Officer): Promise<void> {
+      const name = `Traveller ${travellers}`
+      travellers += 1
+      const { id: captured_by_user_id } = accountOf(officer)
+      if (chance() < 0.5)
+        await page.captureScreening(accountOf(officer), {
+          direction: 'ENTRY',
+          gender: 'MALE',
+          temperature: '39.1',
+          symptomsPresent: true,
+          name,
+          signs: [],
+        })
+      else
+        storeScreening(database, {
+          client_uuid: newUuid(),
+          captured_by_user_id,
+          captured_at: new Date().toISOString(),
+          gender: 'MALE',
+          symptoms_present: 1,
+          temperature_value: 39.1,
+          temperature_unit: 'C',
+          traveler_full_name: name,
+        })
+    }
+
+    async function visitTraveller(
+      page: Page,
+      officer: Officer,
+      standing: Map<string, CaseForm>,
+    ): Promise<void> {
+      const referrals = await page.dbGetAll('notifications')
+      const open = referrals.filter(({ status }) => status !== 'CLOSED')
+      const choice = open.length && chance() < 0.9 ? open : referrals
+      const uuid = choice[Math.floor(chance() * choice.length)]?.client_uuid
+      if (!uuid) return
+      let form = standing.get(uuid)
+      if (!form || chance() < 0.4) {
+        await form?.keepDraft()
+        form = page.createCaseForm({ tell: () => {}, leaveFor: () => {} })
+        await form._doInitPage(uuid, 'test')
+        standing.set(uuid, form)
+      }
+      const { say, look, type, saveStep, end } = workOn(form, officer, ledger)
+      say(`opens case ${form.state.caseRecord?.id} of`)
+      if (form.state.viewOnly || !form.state.caseRecord) return void standing.delete(uuid)
+      look('at opening')
+      for (let more = chance() * 4; more > 0; more -= 1) {
+        await pause(chance() * 1500)
+        look('while typing')
+        type()
+      }
+      const next = chance()
+      if (next < 0.05) await end()
+      else if (next < 0.8) {
+        const saving = saveStep(([1, 2, 3] as const)[Math.floor(chance() * 3)]!)
+        for (let more = chance() * 3; more > 1; more -= 1) {
+          await pause(chance() * 300)
+          type()
+        }
+        await saving
+      }
+    }
+
+    async function work(page: Page, officer: Officer): Promise<void> {
+      const { network } = phones[officer.phone]!
+      const standing = new Map<string, CaseForm>()
+      while (day.hours() < HOURS) {
+        await pause(chance() * 60_000)
+        if (chance() < 0.15) network.onLine = !network.onLine
+        if (network.onLine) await page.takeOverQueueChanges(() => network.onLine)
+        if (chance() < 0.5) void page.flushAll()
+        if (travellers < TRAVELLERS && chance() < 0.1) await screenNext(page, officer)
+        await visitTraveller(page, officer, standing)
+      }
+      for (const form of standing.values()) await form.keepDraft()
+    }
+
+    async function spendDay(officer: Officer): Promise<Page> {
+      for (;;) {
+        const page = await openPage(officer)
+        await page.whileOpen(() => work(page, officer))
+        if (!page.isClosed()) return page
+        note(`${officer.username} has lost the page`)
+      }
+    }
+
+    /** Nothing waits on a phone, and each case is there as the server holds it. */
+    async function comparePhone(page: Page, { phone }: Officer): Promise<void> {
+      const waiting = (await page.getPendingCounts()).filter(({ pending }) => pending > 0)
+      if (waiting.length) blame(`Phone ${phone} still holds ${JSON.stringify(waiting)}`)
+      const shown = new Set<string>()
+      for (const { client_uuid } of await page.dbGetAll('notifications')) {
+        const form = page.createCaseForm({ tell: () => {}, leaveFor: () => {} })
+        await form._doInitPage(client_uuid, 'test')
+        const { caseRecord } = form.state
+        if (!caseRecord) continue
+        shown.add(caseRecord.client_uuid)
+        const lists = page.SENT_LIST_NAMES.map(async (name) => [
+          name,
+          await page.dbGetByIndex(page.CASE_LISTS[name], 'secondary_screening_id', caseRecord.client_uuid),
+        ])
+        const here = page.stateOf(caseRecord, Object.fromEntries(await Promise.all(lists)))
+        const [there] = cases.where('client_uuid', caseRecord.client_uuid)
+        const differing = page.changedFields(here, page.toldState((there ?? {}) as never))
+        if (differing.length) blame(`Phone ${phone} has other ${differing} of ${travellerIn(form)}`)
+      }
+      const held = await page.dbGetAll('secondary_screenings')
+      if (held.length !== shown.size)
+        blame(`Phone ${phone} holds ${held.length} cases, and shows ${shown.size}`)
+    }
+
+    /** What each of them entered is there, or he has heard why not. */
+    async function judgeEntries(traveller: string, there: ServerCase, page: Page, officer: Officer) {
+      const { username, entries } = officer
+      const notices = await page.whileOpen(async () => page.caseNoticesFor(accountOf(officer).id))
+      const heard = notices!.filter(({ caseUuid }) => caseUuid === there.client_uuid).map(({ kind }) => kind)
+      const own = endings.filter(({ notes }) => notes.startsWith(`${traveller} by ${username} `))
+      const lost = entries.filter((entry) => !allowedOf(traveller, entry).has(entry.held(there)))
+      const isOvertaken = own.some(({ notes }) => notes !== there.officer_notes)
+      if ((lost.length || isOvertaken) && !heard.includes('overtaken'))
+        blame(`${username} has lost ${lost.map(({ name }) => name)} of ${traveller}, and heard ${heard}`)
+      const signs = signsIn(there.symptoms)
+      const decided = own.find(({ notes }) => notes === there.officer_notes)
+      if (decided && decided.signs !== signs && !heard.includes('decided-without'))
+        blame(`${username} ended ${traveller} on ${decided.signs}, there is ${signs}, and he heard ${heard}`)
+    }
+
+    function judgeAlerts(there: ServerCase): void {
+      const alerts = alertsOf(database).where('case_id', there.id)
+      const ending = endings.find(({ notes }) => notes === there.officer_notes)
+      const own = alerts.filter(({ alert_details }) => alert_details === there.officer_notes)
+      if (own.length !== (ending?.isAlarming ? 1 : 0)) blame(`${own.length} alerts of ${there.officer_notes}`)
+      for (const { risk_level, alert_details, created_at } of alerts) {
+        const raised = endings.find(({ notes }) => notes === alert_details)!
+        // A danger is not kept back for long where its case can't get through.
+        const hasWaited = Date.parse(`${created_at.replace(' ', 'T')}Z`) - raised.at > 60_000
+        if (raised !== ending && !hasWaited && riskWeight({ risk_level }) <= riskWeight(there))
+          blame(`${there.officer_notes} ended it, and there is an alert of ${alert_details}`)
+      }
+    }
+
+    async function judge(pages: readonly Page[]): Promise<void> {
+      for (const screening of screeningsOf(database).all()) {
+        const traveller = screening.traveler_full_name!
+        const [referral, ...more] = referralsOf(database).where('screening_id', screening.id)
+        const [there, ...others] = cases.where('referral_id', referral!.id)
+        if (more.length || others.length) blame(`${traveller} has more than one referral or case`)
+        if (!there) continue
+        const isEnded = there.case_status === 'DISPOSITIONED'
+        if (isEnded !== endings.some(({ notes }) => notes === there.officer_notes))
+          blame(`${traveller} has an ending that nobody made, or lacks one`)
+        if (isEnded !== (referral!.status === 'CLOSED'))
+          blame(`The referral of ${traveller} is ${referral!.status}`)
+        for (const [at, page] of pages.entries()) await judgeEntries(traveller, there, page, OFFICERS[at]!)
+        if (isEnded) judgeAlerts(there)
+      }
+    }
+
+    async function play(): Promise<void> {
+      const pages = await Promise.all(OFFICERS.map(spendDay))
+      note('calm')
+      isCalm = true
+      for (const { network } of phones) network.onLine = true
+      for (let round = 0; round < 5; round += 1)
+        for (const page of pages) {
+          await pause(200_000)
+          await page.whileOpen(async () => {
+            await page.takeOverQueueChanges(() => true)
+            await page.flushAll()
+          })
+        }
+      for (const [at, page] of pages.entries()) await page.whileOpen(() => comparePhone(page, OFFICERS[at]!))
+      await judge(pages)
+    }
+    await passTime(play())
+    if (process.env.STORM_TRAIL) writeFileSync(`${process.env.STORM_TRAIL}${seed}.txt`, day.trail.join('\n'))
+    expect(faults).toEqual([])
+    expect(endedAs.size).toBeGreaterThan(TRAVELLERS / 2)
+  },
+  120_000,
+)

@@ -1,0 +1,172 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { IDBFactory } from 'fake-indexeddb'
+import { vi } from 'vitest'
+import { startServer } from '@server/app'
+import { HOUR_MS } from '@/core/durations'
+import { atStandstill, beginOwnTime } from './ownTime'
+import { createArea, loadAnew, workWith, type PageGlobals } from './phones'
+import { chanceFrom } from './storm'
+
+/* Phones on which everything goes wrong that can, in a time of its own: see `ownTime`. */
+
+export const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
+
+/** A day that goes the same way whenever it is played: with its own chance, names and times, and a server. */
+export async function beginDay(seed: number, morning: string) {
+  for (const level of ['log', 'warn', 'error', 'debug', 'info'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {})
+  const chance = chanceFrom(seed)
+  const hex = (digits: number) =>
+    Math.floor(chance() * 16 ** digits)
+      .toString(16)
+      .padStart(digits, '0')
+  vi.spyOn(crypto, 'randomUUID').mockImplementation(
+    () => `${hex(8)}-${hex(4)}-4${hex(3)}-8${hex(3)}-${hex(6)}${hex(6)}`,
+  )
+  const dataDir = mkdtempSync(join(tmpdir(), 'bad-day-'))
+  const server = await startServer({ dataDir })
+  vi.stubGlobal('SERVER_URL', `${server.address}/api`)
+  vi.stubGlobal('__SYNC_VERBOSE__', false)
+  beginOwnTime()
+  vi.setSystemTime(new Date(morning))
+  // Phones have clocks of their own.
+  const { now } = Date
+  const began = now()
+  const trail: string[] = []
+  return {
+    chance,
+    server,
+    now,
+    hours: () => (now() - began) / HOUR_MS,
+    /** What happened, line by line. */
+    trail,
+    note: (line: string) => void trail.push(`${new Date(now()).toISOString().slice(11, 23)} ${line}`),
+    async end(): Promise<void> {
+      vi.useRealTimers()
+      await server.close()
+      rmSync(dataDir, { recursive: true })
+    },
+  }
+}
+export type Day = Awaited<ReturnType<typeof beginDay>>
+
+/** What the pages of a phone tell each other. */
+function createChannels() {
+  const channels = new Set<EventTarget>()
+  return class extends EventTarget {
+    constructor() {
+      super()
+      channels.add(this)
+    }
+    postMessage(data: unknown) {
+      for (const other of channels)
+        if (other !== this) setTimeout(() => other.dispatchEvent(new MessageEvent('message', { data })))
+    }
+  }
+}
+
+/** A clock that is wrong by some time. */
+function createClock(errorMs: number): DateConstructor {
+  const RightDate = Date
+  const now = () => RightDate.now() + errorMs
+  return class extends RightDate {
+    constructor(...given: unknown[]) {
+      super(...((given.length ? given : [now()]) as [number]))
+    }
+    static override now = now
+  } as unknown as DateConstructor
+}
+
+const answerOf = (status: number, body: object | string) =>
+  new Response(typeof body === 'string' ? body : JSON.stringify(body), { status })
+
+const REFUSALS = [
+  () => answerOf(503, { success: false, message: 'In trouble' }),
+  () => answerOf(429, { success: false, message: 'Too many requests' }),
+  () => answerOf(409, { success: false, message: 'Not now' }),
+  () => answerOf(200, { success: false, message: 'Not now' }),
+  () => answerOf(200, '<title>Airport Wi-Fi: please log in</title>'),
+] as const
+
+export interface BadDays {
+  chance: () => number
+  /** From then on all goes well. */
+  isOver: () => boolean
+  /** Answers a request that has arrived. */
+  serve: (request: Request) => Promise<Response> | Response
+  /** How far the phone's clock is ahead. */
+  clockErrorMs?: number
+}
+
+/** A phone with a network that loses questions and answers, and with pages that may be closed at any step. */
+export function createPhone({ chance, isOver, serve, clockErrorMs = 0 }: BadDays) {
+  const network = { onLine: true }
+  const device = {
+    indexedDB: new IDBFactory(),
+    localStorage: createArea(),
+    navigator: network,
+    BroadcastChannel: createChannels(),
+    Date: createClock(clockErrorMs),
+  }
+  const goesWrong = (share: number) => !isOver() && chance() < share
+
+  /** Carries a request to the server and its answer back. Either may take longer than anybody waits. */
+  async function carry(address: string, { method, headers, body }: RequestInit): Promise<Response> {
+    const travel = async (lostShare: number) => {
+      await pause(20 + chance() * (goesWrong(0.05) ? 20_000 : 400))
+      if (!network.onLine || goesWrong(lostShare)) throw new TypeError('The network is gone')
+    }
+    await travel(0.06)
+    if (goesWrong(0.1)) return REFUSALS[Math.floor(chance() * REFUSALS.length)]!()
+    const answer = await workWith(undefined, () => serve(new Request(address, { method, headers, body })))
+    await travel(0.08)
+    return answer
+  }
+
+  /** Opens the application, for an officer, freshly loaded. */
+  async function openPage<Modules extends object>(officer: object, load: () => Promise<Modules>) {
+    const never = new Promise<never>(() => {})
+    let close = () => {}
+    const closed = new Promise<null>((resolve) => {
+      close = () => resolve(null)
+    })
+    let isClosed = false
+    /** Once it is closed, nothing that it began goes on. */
+    const goesOn = () => {
+      if (!isClosed && goesWrong(0.0004)) {
+        isClosed = true
+        close()
+      }
+      return !isClosed
+    }
+    let connection: PageGlobals['__POE_CENTRAL_DB__'] = null
+    const globals: PageGlobals = {
+      ...device,
+      sessionStorage: createArea({ AUTH_DATA: JSON.stringify(officer) }),
+      get __POE_CENTRAL_DB__() {
+        return goesOn() ? connection : never
+      },
+      set __POE_CENTRAL_DB__(opened) {
+        connection = opened
+      },
+      fetch: ((address: string, request: RequestInit) =>
+        goesOn()
+          ? new Promise<Response>((resolve, reject) => {
+              request.signal?.addEventListener('abort', () => reject(new DOMException('', 'AbortError')))
+              carry(address, request).then((answer) => goesOn() && resolve(answer), reject)
+            })
+          : never) as typeof fetch,
+    }
+    const modules = await workWith(globals, () => atStandstill(() => loadAnew(load)))
+    return {
+      ...modules,
+      isClosed: () => isClosed,
+      /** Work on this page; null when the page was closed before it ended. */
+      whileOpen: <T>(work: () => Promise<T>): Promise<T | null> =>
+        workWith(globals, () => Promise.race([work(), closed])),
+    }
+  }
+  return { network, openPage }
+}
