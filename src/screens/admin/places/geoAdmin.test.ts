@@ -13,7 +13,7 @@ const dataDir = mkdtempSync(join(tmpdir(), 'places-'))
 let server: RunningServer
 
 beforeAll(async () => {
-  server = await startServer({ dataDir })
+  server = await startServer({ dataDir, testControls: true })
   const admin = findAccount(server.database, 'national_admin')
   vi.stubGlobal('SERVER_URL', `${server.address}/api`)
   vi.stubGlobal('POE_MAIN', BUILTIN_POE_BUNDLE)
@@ -47,4 +47,15 @@ it('a place that was switched off or renamed while its form was open stays so', 
   // Switched on again from a list that is hours old, nothing else changes.
   await save(second, { is_active: true }, { ...seen, is_active: false })
   expect(held()).toMatchObject({ poe_name: 'Hill Gate', is_active: true, border_country: 'Nearby' })
+})
+
+it('shows a new place that arrived though its answer was lost', async () => {
+  const admin = createGeoAdmin(() => {})
+  const { district_id, province_id } = [...geographyOf(server.database).poes.all()][0]!
+  const form = { ...blankGeoForm(), name: 'Low Gate', district_id: district_id!, province_id }
+  server.controls!.disturb({ path: '/geo/poes', method: 'POST', drop: 'after' })
+  expect(await admin.saveGeoEntity('poe', form, null)).toBeNull()
+  await vi.waitFor(() =>
+    expect(globalThis.POE_MAIN!.poes.map(({ poe_name }) => poe_name)).toContain('Low Gate'),
+  )
 })

@@ -104,9 +104,8 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
     const latest = rows.find((row) =>
       seen.external_id ? String(row.external_id) === String(seen.external_id) : row.id === seen.id,
     )
-    if (latest) return latest
-    void takeOver()
-    throw new Error(t('Somebody has deleted this point of entry meanwhile.'))
+    if (!latest) throw new Error(t('Somebody has deleted this point of entry meanwhile.'))
+    return latest
   }
 
   async function findServerPoe(poe: PoeRecord): Promise<ServerPoeRow | undefined> {
@@ -177,6 +176,8 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
       return saved
     } catch (error) {
       toast(`Save failed — ${messageOf(error)}`, 'danger')
+      // What the server has done all the same, or somebody else before, shows in the list.
+      void takeOver()
       return null
     }
   }
