@@ -20,7 +20,7 @@ export interface SaveOutcome {
   closesAfterMs?: number
 }
 
-const RECONCILED = 'User already on server — record reconciled.'
+const RECONCILED = 'User already on server — record reconciled. The password there stays.'
 const TAKEN = 'Username or email already taken.'
 
 /** The server's own words may end with a full stop. */
