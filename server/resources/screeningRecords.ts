@@ -12,7 +12,7 @@ import { screeningItem } from './primaryRecords'
 import { referralRecord } from './referralQueue'
 
 /** A case with its officer and what it hangs on, without its lists. */
-function caseItem(database: Database, held: ServerCase) {
+export function caseItem(database: Database, held: ServerCase) {
   const {
     referral_id,
     screening_id,

@@ -10,6 +10,7 @@ import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
 import { buildCaseHeaderBody } from '@/records/caseHeaderBody'
 import { isWrittenOver, joinCases, layUnder, type LaidCase } from '@/records/caseMerge'
 import { isFinished } from '@/records/caseOutcome'
+import { casesOfReferral, type NamedReferral } from '@/records/casesOfReferral'
 import { followEnding, isOwnEnding } from '@/records/followedCase'
 import { SENT_LIST_NAMES, stateOf } from '@/records/caseState'
 import { noteForOfficer, noteOvertaken, officerOf } from './caseNotices'
@@ -300,12 +301,23 @@ function tellOfColleague(laid: LaidCase | null): void {
 }
 
 /** This device opened a second case without knowing of the first: whatever was entered goes into that one. */
+async function joinInto(first: ServerCaseCopy, own: SecondaryCase): Promise<void> {
+  tellOfColleague(await joinCases(own.client_uuid, first.client_uuid))
+  if (isFinished({ case_status: first.case_status ?? 'OPEN' })) noteOvertaken(own, first.client_uuid)
+}
+
 async function join(taken: SecondaryCase, there: ServerCaseCopy): Promise<Joined> {
-  const { client_uuid: first } = there
   await storeCaseCopy(there, taken.notification_id ?? undefined)
-  tellOfColleague(await joinCases(taken.client_uuid, first))
-  if (isFinished({ case_status: there.case_status ?? 'OPEN' })) noteOvertaken(taken, first)
-  return { kind: 'joined', first }
+  await joinInto(there, taken)
+  return { kind: 'joined', first: there.client_uuid }
+}
+
+/** The one case of a referral on this device, also where a list has told of another one than was opened here. */
+export async function storedCaseOf(referral: NamedReferral): Promise<SecondaryCase | null> {
+  const [first, ...others] = await casesOfReferral(referral)
+  const unheardOf = others.filter((other) => !other.deleted_at && !serverIdOf(other))
+  for (const own of unheardOf) await joinInto(first as ServerCaseCopy, own)
+  return unheardOf.length ? dbGet(STORE, first!.client_uuid) : (first ?? null)
 }
 
 /** The case is finished there: by this device, whose answer got lost, or by somebody else, whose ending stands. */

@@ -79,15 +79,11 @@ function createClock(errorMs: number): DateConstructor {
   } as unknown as DateConstructor
 }
 
-const answerOf = (status: number, body: object | string) =>
-  new Response(typeof body === 'string' ? body : JSON.stringify(body), { status })
-
-const REFUSALS = [
-  () => answerOf(503, { success: false, message: 'In trouble' }),
-  () => answerOf(429, { success: false, message: 'Too many requests' }),
-  () => answerOf(409, { success: false, message: 'Not now' }),
-  () => answerOf(200, { success: false, message: 'Not now' }),
-  () => answerOf(200, '<title>Airport Wi-Fi: please log in</title>'),
+/** Answers of those who have not looked at the request. */
+const UNHEARD = [
+  () => Response.json({ success: false, message: 'In trouble' }, { status: 503 }),
+  () => Response.json({ success: false, message: 'Too many requests' }, { status: 429 }),
+  () => new Response('<title>Airport Wi-Fi: please log in</title>'),
 ] as const
 
 export interface BadDays {
@@ -112,16 +108,16 @@ export function createPhone({ chance, isOver, serve, clockErrorMs = 0 }: BadDays
   }
   const goesWrong = (share: number) => !isOver() && chance() < share
 
-  /** Carries a request to the server and its answer back. Either may take longer than anybody waits. */
+  /** Carries a request to the server and its answer back, which may take longer than anybody waits. */
   async function carry(address: string, { method, headers, body }: RequestInit): Promise<Response> {
-    const travel = async (lostShare: number) => {
-      await pause(20 + chance() * (goesWrong(0.05) ? 20_000 : 400))
-      if (!network.onLine || goesWrong(lostShare)) throw new TypeError('The network is gone')
+    const travel = async (longestMs: number) => {
+      await pause(20 + chance() * longestMs)
+      if (!network.onLine || goesWrong(0.07)) throw new TypeError('The network is gone')
     }
-    await travel(0.06)
-    if (goesWrong(0.1)) return REFUSALS[Math.floor(chance() * REFUSALS.length)]!()
+    await travel(400)
+    if (goesWrong(0.06)) return UNHEARD[Math.floor(chance() * UNHEARD.length)]!()
     const answer = await workWith(undefined, () => serve(new Request(address, { method, headers, body })))
-    await travel(0.08)
+    await travel(goesWrong(0.06) ? 20_000 : 400)
     return answer
   }
 

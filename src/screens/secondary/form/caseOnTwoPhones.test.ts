@@ -7,6 +7,7 @@ import { startServer, type RunningServer } from '@server/app'
 import { alertsOf } from '@server/domain/alerts'
 import { casesOf } from '@server/domain/cases'
 import { referralsOf, storeScreening } from '@server/domain/screenings'
+import { caseItem } from '@server/resources/screeningRecords'
 import { openPhone } from '@/testing/phones'
 import type { CaseTravelCountry } from '@/db/recordTypes'
 import type { CaseForm } from './createCaseForm'
@@ -15,6 +16,7 @@ const load = async () => ({
   ...(await import('@/sync/engine')),
   ...(await import('@/sync/caseNotices')),
   ...(await import('@/db/operations')),
+  ...(await import('@/records/caseCopy')),
   ...(await import('./createCaseForm')),
   ...(await import('./record/caseSources')),
 })
@@ -268,6 +270,26 @@ it('lets nothing come back that was cleared after an upload whose answer got los
   const [there] = casesOf(server.database).where('client_uuid', form.state.caseUuid!)
   expect(there).toMatchObject({ phone_number: null, travel_countries: [] })
   expect(form.state).toMatchObject({ profile: { phone_number: '' }, travelCountries: [] })
+})
+
+it('shows what was entered offline also in a case that a list has told of since', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  await second(async ({ findReferral }) =>
+    findReferral(referral, findAccount(server.database, 'poe_admin')!.id),
+  )
+  network.onLine = false
+  await examine(second, referral, true)
+  network.onLine = true
+  const { state } = await examine(first, referral, false)
+  const [there] = casesOf(server.database).where('client_uuid', state.caseUuid!)
+  network.onLine = false
+  await second(({ storeCaseItems }) => storeCaseItems([caseItem(server.database, there!)]))
+  const form = await open(second, referral)
+  expect(form.state).toMatchObject({
+    caseUuid: state.caseUuid,
+    exposures: { CONTACT_PERSON_INFECTIOUS: { response: 'YES' } },
+  })
 })
 
 it('goes on in the case that the open one has become part of', async () => {

@@ -6,6 +6,7 @@ import { casesOf, type ServerCase } from '@server/domain/cases'
 import { referralsOf, screeningsOf, storeScreening } from '@server/domain/screenings'
 import { newUuid } from '@/core/ids'
 import type { CaseSymptom } from '@/db/recordTypes'
+import type { CaseItem } from '@/records/caseCopy'
 import { riskWeight } from '@/records/alertRules'
 import { beginDay, createPhone, pause, type Day } from '@/testing/badDays'
 import { passTime } from '@/testing/ownTime'
@@ -34,6 +35,8 @@ const load = async () => ({
   ...(await import('@/db/operations')),
   ...(await import('@/db/merge')),
   ...(await import('@/records/primaryScreening')),
+  ...(await import('@/core/http')),
+  ...(await import('@/records/caseCopy')),
   ...(await import('@/records/caseState')),
   ...(await import('@/records/caseFields')),
   ...(await import('@/frames/referrals/queueChanges')),
@@ -172,9 +175,17 @@ it.each(SEEDS)(
     const endedAs = new Map<number, string>()
     const endingOf = ({ record_version: _version, updated_at: _time, ...held }: ServerCase) =>
       JSON.stringify(held)
+    let isCalm = false
+    /** What the server refused once without a reason. */
+    const refused = new Set<string>()
+    const refuse = (path: string) => {
+      refused.add(path)
+      return Response.json({ success: false, message: 'Not now' }, { status: chance() < 0.5 ? 409 : 200 })
+    }
     const serveFor = (phone: number) => async (request: Request) => {
-      const answer = await server.answer(request)
-      note(`  phone ${phone}: ${request.method} ${request.url.replace(/.*\/api/, '')} ${answer.status}`)
+      const path = request.url.replace(/.*\/api/, '')
+      const answer = !isCalm && chance() < 0.04 ? refuse(path) : await server.answer(request)
+      note(`  phone ${phone}: ${request.method} ${path} ${answer.status}`)
       for (const held of cases.all()) {
         if (held.case_status !== 'DISPOSITIONED') continue
         if (!endedAs.has(held.id)) note(`  case ${held.id} has ended: ${held.officer_notes}`)
@@ -183,7 +194,6 @@ it.each(SEEDS)(
       }
       return answer
     }
-    let isCalm = false
     const phones = [0, 2 * HOUR].map((clockErrorMs, phone) =>
       createPhone({ chance, isOver: () => isCalm, serve: serveFor(phone), clockErrorMs }),
     )
@@ -232,9 +242,9 @@ it.each(SEEDS)(
       if (!form || chance() < 0.4) {
         await form?.keepDraft()
         form = page.createCaseForm({ tell: () => {}, leaveFor: () => {} })
-        await form._doInitPage(uuid, 'test')
         standing.set(uuid, form)
       }
+      await form._doInitPage(uuid, 'test')
       const { say, look, type, saveStep, end } = workOn(form, officer, ledger)
       say(`opens case ${form.state.caseRecord?.id} of`)
       if (form.state.viewOnly || !form.state.caseRecord) return void standing.delete(uuid)
@@ -256,6 +266,13 @@ it.each(SEEDS)(
       }
     }
 
+    /** The register lists cases without what they consist of. */
+    async function readRegister(page: Page, officer: Officer): Promise<void> {
+      const query = { user_id: accountOf(officer).id, per_page: 50 }
+      const answer = await page.requestJson('/screening-records', { query, timeoutMs: 8000 })
+      await page.storeCaseItems(page.listedIn<CaseItem>(answer)?.items ?? [])
+    }
+
     async function work(page: Page, officer: Officer): Promise<void> {
       const { network } = phones[officer.phone]!
       const standing = new Map<string, CaseForm>()
@@ -264,6 +281,7 @@ it.each(SEEDS)(
         if (chance() < 0.15) network.onLine = !network.onLine
         if (network.onLine) await page.takeOverQueueChanges(() => network.onLine)
         if (chance() < 0.5) void page.flushAll()
+        if (chance() < 0.2) await readRegister(page, officer)
         if (travellers < TRAVELLERS && chance() < 0.1) await screenNext(page, officer)
         await visitTraveller(page, officer, standing)
       }
@@ -327,9 +345,11 @@ it.each(SEEDS)(
       if (own.length !== (ending?.isAlarming ? 1 : 0)) blame(`${own.length} alerts of ${there.officer_notes}`)
       for (const { risk_level, alert_details, created_at } of alerts) {
         const raised = endings.find(({ notes }) => notes === alert_details)!
-        // A danger is not kept back for long where its case can't get through.
-        const hasWaited = Date.parse(`${created_at.replace(' ', 'T')}Z`) - raised.at > 60_000
-        if (raised !== ending && !hasWaited && riskWeight({ risk_level }) <= riskWeight(there))
+        // A danger is not kept back where its case can't get through.
+        const isFree =
+          refused.has(`/secondary-screenings/${there.id}/sync`) ||
+          Date.parse(`${created_at.replace(' ', 'T')}Z`) - raised.at > 60_000
+        if (raised !== ending && !isFree && riskWeight({ risk_level }) <= riskWeight(there))
           blame(`${there.officer_notes} ended it, and there is an alert of ${alert_details}`)
       }
     }

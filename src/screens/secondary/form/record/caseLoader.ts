@@ -259,7 +259,9 @@ export function createCaseLoader(state: CaseFormState, { openCase, analyseAgain 
       return
     }
     if (underWay?.uuid === uuid) return underWay.load
-    if (state.routeUuid === uuid && state.caseRecord) return
+    const { routeUuid, caseRecord, viewOnly } = state
+    // Who comes back to a case that he has finished finds it finished.
+    if (routeUuid === uuid && caseRecord && (viewOnly || !isFinished(caseRecord))) return
     const mine = { uuid, load: load(uuid) }
     underWay = mine
     await mine.load

@@ -6,11 +6,10 @@ import type { PrimaryScreening, ReferralNotification, SecondaryCase } from '@/db
 import { STORES } from '@/db/schema'
 import { asServerCopy } from '@/db/serverCopy'
 import { findCaseThere } from '@/sync/caseOnServer'
-import { transmitCase } from '@/sync/caseTransmission'
+import { storedCaseOf, transmitCase } from '@/sync/caseTransmission'
 import { isUpToDate } from '@/sync/recordState'
 import { storeCaseCopy } from '@/records/caseCopy'
 import { isFinished } from '@/records/caseOutcome'
-import { casesOfReferral } from '@/records/casesOfReferral'
 import { storeScreeningItems } from '@/records/screeningCopy'
 
 /** Where the form finds a referral, its screening and its case: on this device, else on the server. */
@@ -72,27 +71,23 @@ export async function findScreening(
   return found
 }
 
-const findStoredCase = async (referral: ReferralNotification, uuid: string) => {
-  const [first] = await casesOfReferral({ ...referral, client_uuid: uuid })
-  return first ?? null
-}
-
 /** The referral's case, with what others have done to it where the server tells it soon. */
 export async function findCase(
   referral: ReferralNotification,
   uuid: string,
   userId: number,
 ): Promise<SecondaryCase | null> {
-  const stored = await findStoredCase(referral, uuid)
+  const named = { ...referral, client_uuid: uuid }
+  const stored = await storedCaseOf(named)
   if (!isOnline() || (stored && isFinished(stored) && !stored.is_partial)) return stored
   const soon = <T>(work: Promise<T>) => withTimeout(work, CASE_TIMEOUT_MS).catch(() => null)
   // Its upload brings both sides together.
   if (stored && !isUpToDate(stored))
     await soon(transmitCase(stored.client_uuid, { userId, codes: 'checked' }))
   else {
-    const there = await soon(findCaseThere({ ...referral, client_uuid: uuid }))
+    const there = await soon(findCaseThere(named))
     if (there?.kind !== 'there') return stored
     await storeCaseCopy(there.copy, uuid).catch(() => false)
   }
-  return findStoredCase(referral, uuid)
+  return storedCaseOf(named)
 }
