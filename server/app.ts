@@ -79,10 +79,15 @@ function createApp({ siteDir = BUILT_APPLICATION, controls, ...parts }: AppOptio
       origin: '*',
       allowMethods: ['GET', 'POST', 'PATCH', 'DELETE'],
       allowHeaders: ['Content-Type', 'Accept', 'X-Requested-With', 'If-None-Match', 'X-User-Id'],
-      exposeHeaders: ['ETag'],
+      exposeHeaders: ['ETag', 'Date'],
       maxAge: 600,
     }),
   )
+  // The clock by which records are dated: clients ask by it for what has changed since.
+  api.use(async (c, next) => {
+    await next()
+    c.header('Date', new Date().toUTCString())
+  })
   api.use(bodyLimit({ maxSize: LARGEST_BODY, onError: (c) => refused(c, 413, 'The request is too large.') }))
   if (controls) api.use(controls.middleware)
   for (const addTo of RESOURCES) addTo(api, parts)

@@ -79,6 +79,11 @@ let failedRequests = 0
 /** Goes up with every request that the server did not answer as a server in order does. */
 export const countFailedRequests = (): number => failedRequests
 
+let answerDate: string | null = null
+
+/** When the server last answered, on its own clock; null where it does not let the page see that. */
+export const lastAnswerDate = (): string | null => answerDate
+
 /** One request. It never throws and never judges: each caller reads the outcome by its own rule. */
 export async function requestJson<T = unknown>(
   path: string,
@@ -109,6 +114,8 @@ export async function requestJson<T = unknown>(
     })
     const body = asEnvelope(await answer.text()) as ApiResponse<T> | null
     if (answer.status >= 500) failedRequests += 1
+    // The log-in page of a network has a clock too.
+    if (body && path.startsWith('/')) answerDate = answer.headers.get('Date')
     return {
       status: answer.status,
       ok: answer.ok,

@@ -1,4 +1,5 @@
 import { DAY_MS } from '@/core/durations'
+import { lastAnswerDate } from '@/core/http'
 import { parseRecordTime, toRecordTime } from '@/core/recordTime'
 import { readText, writeText } from '@/core/storage'
 
@@ -24,20 +25,14 @@ export function noteServerTime(serverTime: unknown): void {
 }
 
 /**
- * Tells the time on the server by the records that it lists: its clock stands no earlier than at their latest
- * change, and goes on from there. Null until a record has told. Whoever asks for changes "since" asks by this
- * time: a phone's clock may be hours ahead.
+ * The time on the server, for whoever has just heard from it and will ask for changes "since": a phone's clock may
+ * be hours ahead. A server that hides its clock tells by the latest change that it lists; null where it lists none.
  */
-export function followServerClock() {
-  let time = -Infinity
-  let heardAt = 0
-  return (listed: readonly { updated_at?: unknown }[]): string | null => {
-    const now = performance.now()
-    const changes = listed.map(({ updated_at }) => parseServerTime(updated_at)?.getTime() ?? -Infinity)
-    time = Math.max(time + now - heardAt, ...changes)
-    heardAt = now
-    return time === -Infinity ? null : toRecordTime(new Date(time))
-  }
+export function timeOnServer(listed: readonly { updated_at?: unknown }[]): string | null {
+  const date = Date.parse(lastAnswerDate() ?? '')
+  const changes = listed.map(({ updated_at }) => parseServerTime(updated_at)?.getTime() ?? -Infinity)
+  const time = Number.isNaN(date) ? Math.max(-Infinity, ...changes) : date
+  return time === -Infinity ? null : toRecordTime(new Date(time))
 }
 
 const OVERLAP_MS = 60_000

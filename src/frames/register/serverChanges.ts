@@ -8,7 +8,7 @@ import { readText, writeText } from '@/core/storage'
 import { storeRevision } from '@/db/changes'
 import type { StoreName } from '@/db/schema'
 import { useOnline } from '@/frames/useOnline'
-import { followServerClock, shortlyBefore } from '@/sync/serverTime'
+import { shortlyBefore, timeOnServer } from '@/sync/serverTime'
 
 /** After a long absence the newest changes are enough; older records come up to date when they are listed. */
 const MOST_PULLED_PAGES = 50
@@ -42,7 +42,6 @@ export function createChangePull<Item extends { updated_at?: unknown }>(source: 
   /** Whose changes they were. Older builds wrote none, and went by the phone's clock. */
   const areaKey = `${cursorKey}_area`
   const online = useOnline()
-  const timeOnServer = followServerClock()
   let waiting: ReturnType<typeof setTimeout> | undefined
   let isPulling = false
   let interrupted: Pull | null = null
@@ -53,10 +52,9 @@ export function createChangePull<Item extends { updated_at?: unknown }>(source: 
       const answer = await source.fetchChanges(pull.page, pull.since && shortlyBefore(pull.since))
       if (!answer) return false
       const { items } = answer
+      if (pull.page === 1) pull.begun = timeOnServer(items)
       if (items.length) await source.take(items)
       pull.taken += items.length
-      const time = timeOnServer(items)
-      if (pull.page === 1) pull.begun = time
       // Without a mark everything counts as changed; the newest page is enough to begin with.
       const pages = pull.since === null ? 1 : Math.min(answer.pages ?? 1, MOST_PULLED_PAGES)
       more = items.length > 0 && pull.page < pages
@@ -77,7 +75,7 @@ export function createChangePull<Item extends { updated_at?: unknown }>(source: 
     const { begun } = pull
     // Nobody knows since when this device has missed changes.
     const isBehind = since === null && held !== null && begun !== null
-    if (begun && begun > (since ?? '')) {
+    if (begun) {
       writeText(cursorKey, isBehind ? monthBefore(begun) : begun)
       writeText(areaKey, area)
     }

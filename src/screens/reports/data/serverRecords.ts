@@ -3,10 +3,10 @@ import type { SessionRecord } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { DAY_MS } from '@/core/durations'
 import { listedIn, requestJson, type RequestOptions } from '@/core/http'
-import { nowTimestamp } from '@/core/recordTime'
+import { nowTimestamp, toRecordTime } from '@/core/recordTime'
 import { dbGet, dbPut } from '@/db/operations'
 import { STORES, type StoreName } from '@/db/schema'
-import { followServerClock, shortlyBefore } from '@/sync/serverTime'
+import { shortlyBefore, timeOnServer } from '@/sync/serverTime'
 import { utcDay } from './period'
 
 /* Which of the server's records this device has, and how it gets the others. */
@@ -14,6 +14,8 @@ import { utcDay } from './period'
 const PAGE_SIZE = 200
 /** After a longer absence a period is fetched anew: its changes alone would be more. */
 const LONGEST_ABSENCE_DAYS = 30
+/** Changes of the last minutes come all the time: without them a report is still called complete. */
+const RECENT_MS = 5 * 60_000
 
 /** Records that come page by page. */
 export interface Pull {
@@ -80,7 +82,6 @@ export function createServerRecords<Item extends { client_uuid?: string; updated
 ) {
   const { store, path, order, take } = side
   const known = new Map<string, Taken>()
-  const timeOnServer = followServerClock()
   /** Once a record found no room, nothing more is remembered: after a restart it must be asked for again. */
   let hasRoom = true
   let last: Promise<unknown> = Promise.resolve()
@@ -110,10 +111,11 @@ export function createServerRecords<Item extends { client_uuid?: string; updated
   async function stateOf(user: Partial<SessionRecord>, { period, from }: Days): Promise<Fetching> {
     const { since, asOf, pulls } = await takenBy(user)
     const isCovered = since !== null && since <= from
-    const broken = [pulls.changes, isCovered ? undefined : pulls[period]]
+    const isRecent = (asOf ?? '') > toRecordTime(new Date(Date.now() - RECENT_MS))
+    const missing = [isRecent ? undefined : pulls.changes, isCovered ? undefined : pulls[period]]
     return {
-      isWhole: isCovered && !pulls.changes,
-      pulls: broken.filter((pull) => pull !== undefined),
+      isWhole: isCovered && (isRecent || !pulls.changes),
+      pulls: missing.filter((pull) => pull !== undefined),
       asOf,
     }
   }
@@ -129,9 +131,8 @@ export function createServerRecords<Item extends { client_uuid?: string; updated
       for (;;) {
         const answer = wanted.isWanted() ? await ask(user, pull) : null
         if (!answer) return null
+        if (pull.page === 1) pull.begun = timeOnServer(answer.items)
         if (answer.items.length) hasRoom = (await take(answer.items)) && hasRoom
-        const time = timeOnServer(answer.items)
-        if (pull.page === 1) pull.begun = time
         taken.mark ??= pull.begun
         pull.page += 1
         pull.total = answer.total
@@ -151,7 +152,7 @@ export function createServerRecords<Item extends { client_uuid?: string; updated
         const isLeftOver = 'changes' in taken.pulls
         const changes = await takeAll('changes', { updated_after: shortlyBefore(mark) })
         if (!changes) return false
-        if (changes.begun && changes.begun > mark) taken.mark = changes.begun
+        taken.mark = changes.begun ?? mark
         // It has been some time since that was begun.
         if (isLeftOver) return catchUp()
       }
