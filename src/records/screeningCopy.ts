@@ -21,7 +21,7 @@ export const SCREENING_SERVER_FIELDS = [
   'secondary_syndrome',
   'secondary_disposition',
 ] as const
-export type ScreeningServerFields = Record<(typeof SCREENING_SERVER_FIELDS)[number], string | number | null>
+type ScreeningServerFields = Record<(typeof SCREENING_SERVER_FIELDS)[number], string | number | null>
 
 /** A stored screening, with what server answers have added to it. */
 export interface StoredScreening extends PrimaryScreening, Partial<ScreeningServerFields> {
