@@ -1,4 +1,4 @@
-import { advanceQueueCursor, pullPages, usableCursor } from './queuePull'
+import { advanceQueueCursor, isComplete, pullPages, usableCursor } from './queuePull'
 import { writeToIdb } from './serverReferrals'
 
 export interface TakenChanges {
@@ -7,10 +7,23 @@ export interface TakenChanges {
   keys: string[]
 }
 
+/** Behind all the newer referrals somebody may still wait. Tells whether everybody who does is known now. */
+export async function takeOverWaiting(
+  isOnline: () => boolean,
+): Promise<{ isWhole: boolean; keys: string[] }> {
+  const open = await pullPages(isOnline, null, 'OPEN')
+  const isFiltered = open.answered > 0
+  const seen = isFiltered ? await pullPages(isOnline, null, 'IN_PROGRESS') : open
+  const keys = isFiltered ? await writeToIdb([...open.items, ...seen.items]) : []
+  return { isWhole: isComplete(open) && isComplete(seen), keys }
+}
+
 /** Takes over what has changed in the server's queue since it was last asked. */
 export async function takeOverQueueChanges(isOnline: () => boolean): Promise<TakenChanges> {
-  const pull = await pullPages(isOnline, usableCursor())
+  const cursor = usableCursor()
+  const pull = await pullPages(isOnline, cursor)
   const keys = await writeToIdb(pull.items)
+  if (!cursor && pull.answered && !isComplete(pull)) keys.push(...(await takeOverWaiting(isOnline)).keys)
   advanceQueueCursor(pull)
   return { isAnswered: pull.answered > 0, keys }
 }

@@ -1,3 +1,5 @@
+import { areaOf } from '@/access/scope'
+import { readSignedInUser } from '@/access/session'
 import { DAY_MS } from '@/core/durations'
 import { readText, removeKey, writeText } from '@/core/storage'
 import type { ReferralStatus } from '@/db/recordTypes'
@@ -7,6 +9,8 @@ import { fetchQueuePage, type ReferralItem } from './serverReferrals'
 /* Several pages of the server's queue at once, and up to when its changes have been taken over. */
 
 const CURSOR_KEY = 'qb_nq_last_sync'
+/** Whose changes they were: phones go from hand to hand. */
+const AREA_KEY = `${CURSOR_KEY}_area`
 const MOST_PAGES = 5
 const CURSOR_MAX_AHEAD_MS = 5 * 60_000
 const CURSOR_MAX_AGE_MS = 7 * DAY_MS
@@ -35,7 +39,8 @@ export async function pullPages(
   const pull: Pull = { items: [], answered: 0, pages: 1, total: 0, serverTime: null, began }
   while (pull.answered < Math.min(pull.pages, MOST_PAGES) && isOnline()) {
     const answer = await fetchQueuePage(pull.answered + 1, cursor, status)
-    if (!answer) break
+    // A server that does not sort out who waits lists what is known already.
+    if (!answer || (status && answer.items.some((item) => item.notification_status !== status))) break
     pull.answered += 1
     pull.pages = answer.pages ?? 1
     pull.total = answer.total ?? 0
@@ -52,9 +57,11 @@ export const isComplete = ({ answered, pages }: Pull): boolean => answered >= pa
 export const isWhole = ({ answered, pages, total, items }: Pull): boolean =>
   answered > 0 && pages <= MOST_PAGES && total <= items.length
 
+const ownArea = () => areaOf(readSignedInUser())
+
 /** Where the server's changes have been taken over up to; null when that can't be relied on. */
 export function usableCursor(): string | null {
-  const stored = readText(CURSOR_KEY)
+  const stored = readText(AREA_KEY) === ownArea() ? readText(CURSOR_KEY) : null
   const time = parseServerTime(stored)?.getTime()
   const ahead = time === undefined ? NaN : time - serverClock()
   if (ahead <= CURSOR_MAX_AHEAD_MS && ahead >= -CURSOR_MAX_AGE_MS) return stored
@@ -64,11 +71,22 @@ export function usableCursor(): string | null {
 
 export const forgetQueueCursor = (): boolean => removeKey(CURSOR_KEY)
 
-/** To the newest change that came, else to the server's own time. Without either the old cursor stays. */
-export function advanceQueueCursor({ items, serverTime }: Pick<Pull, 'items' | 'serverTime'>): void {
-  const latest = items
-    .map((item) => item.notification_updated_at || item.updated_at || item.notification_created_at || '')
-    .reduce((one, other) => (other > one ? other : one), '')
-  const reached = parseServerTime(latest) ?? parseServerTime(serverTime)
-  if (reached) writeText(CURSOR_KEY, reached.toISOString())
+const changedAt = (item: ReferralItem): number =>
+  parseServerTime(
+    item.notification_updated_at || item.updated_at || item.notification_created_at,
+  )?.getTime() ?? -Infinity
+
+/**
+ * To the newest change that came, else to the server's own time. Without either the old cursor stays, and so it does
+ * while a page is missing.
+ */
+export function advanceQueueCursor({ items, serverTime, answered, pages }: Pull): void {
+  if (answered < Math.min(pages, MOST_PAGES)) return
+  const latest = Math.max(-Infinity, ...items.map(changedAt))
+  // A phone with a wrong clock may have dated its referral ahead.
+  const reached =
+    latest > -Infinity ? Math.min(latest, serverClock()) : parseServerTime(serverTime)?.getTime()
+  if (reached === undefined) return
+  writeText(CURSOR_KEY, new Date(reached).toISOString())
+  writeText(AREA_KEY, ownArea())
 }

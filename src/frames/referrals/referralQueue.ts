@@ -7,7 +7,7 @@ import { followWrites } from '../register/followWrites'
 import { purgeForeignCountryRecords, purgeGhostDuplicates, purgeStaleAgainstServer, repair } from './cleanUps'
 import { followFinishedCases } from './finishedCases'
 import { inQueueOrder, toQueueRow, type QueueRow } from './queueRow'
-import { takeOverQueueChanges } from './queueChanges'
+import { takeOverQueueChanges, takeOverWaiting } from './queueChanges'
 import { advanceQueueCursor, forgetQueueCursor, isComplete, isWhole, pullPages, type Pull } from './queuePull'
 import { fetchQueuePage, SERVER_PAGE_SIZE, writeToIdb, type ReferralItem } from './serverReferrals'
 import {
@@ -123,14 +123,6 @@ export function createReferralQueue(isOnline: () => boolean) {
     await mergePulledItems(await writeToIdb(items))
   }
 
-  /** Behind all the newer referrals somebody may still wait. */
-  async function findWaiting(): Promise<void> {
-    const open = await pullPages(isOnline, null, 'OPEN')
-    const inProgress = await pullPages(isOnline, null, 'IN_PROGRESS')
-    await takeOver([...open.items, ...inProgress.items])
-    state.knowsWaiting = isComplete(open) && isComplete(inProgress)
-  }
-
   /** Takes over what the server lists, as far as it answers; "Load More" goes on from there. */
   async function pullEverything(): Promise<Pull> {
     const pull = await pullPages(isOnline)
@@ -141,7 +133,11 @@ export function createReferralQueue(isOnline: () => boolean) {
     if (pull.answered) state.serverTotal = pull.total
     state.serverListed = pull.answered * SERVER_PAGE_SIZE
     await takeOver(pull.items)
-    if (pull.answered && !isComplete(pull)) await findWaiting()
+    if (pull.answered && !isComplete(pull)) {
+      const waiting = await takeOverWaiting(isOnline)
+      await mergePulledItems(waiting.keys)
+      state.knowsWaiting = waiting.isWhole
+    }
     return pull
   }
 

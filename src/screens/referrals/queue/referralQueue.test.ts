@@ -162,6 +162,32 @@ describe('the queue and the server', () => {
     expect(queue.state.counts?.open).toBe(210)
   })
 
+  it('asks again for changes of which a page did not come, and by no date that lies ahead', async () => {
+    const queue = openQueue()
+    await queue.loadReferralQueue()
+    const changed = { notification_uuid: 'dated ahead', notification_updated_at: '2026-03-12 12:00:00' }
+    const answer = { success: true, data: { items: [changed], total: 201, pages: 2 } }
+    const { disturb, requests } = server.controls!
+    letMinutesPass(30)
+    disturb({ path: '/referral-queue', body: answer })
+    disturb({ path: '/referral-queue', status: 503 })
+    await queue.pullNow()
+    disturb({ path: '/referral-queue', body: answer, times: 2 })
+    await queue.pullNow()
+    await queue.pullNow()
+    expect(
+      requests('/referral-queue')
+        .slice(1)
+        .map(({ query }) => [query.page, query.updated_after!.slice(11, 16)]),
+    ).toEqual([
+      ['1', '11:55'],
+      ['2', '11:55'],
+      ['1', '11:55'],
+      ['2', '11:55'],
+      ['1', '12:25'],
+    ])
+  })
+
   it('leaves everything as it is when the server fails, and after half an answer', async () => {
     await dbPut('notifications', referral({ traveler_full_name: 'Known here', poe_code: officer.poe_code }))
     for (let count = 0; count < 205; count += 1) referredElsewhere(`Traveller ${count}`)

@@ -1,0 +1,69 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { accountsOf } from '@server/accounts'
+import { startServer, type RunningServer } from '@server/app'
+import { storeScreening } from '@server/domain/screenings'
+import type { Role } from '@/access/roles'
+import { dbDelete, dbGetAll } from '@/db/operations'
+import { STORE_KEY_PATHS, STORE_NAMES } from '@/db/schema'
+import { takeOverQueueChanges } from '@/frames/referrals/queueChanges'
+import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
+import { buildScreening } from '@/records/primaryScreening'
+import { readReferralQueue } from '@/screens/primary/capture/waitingReferrals'
+
+/* What a phone that goes from hand to hand knows of the server's records. */
+
+const NOON = Date.UTC(2026, 2, 10, 12)
+
+let dataDir: string
+let server: RunningServer
+let signedIn: object
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: NOON })
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  dataDir = mkdtempSync(join(tmpdir(), 'shared-'))
+  server = await startServer({ dataDir, testControls: true })
+  const kept = new Map<string, string>()
+  vi.stubGlobal('SERVER_URL', `${server.address}/api`)
+  vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify(signedIn) })
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => kept.set(key, text),
+    removeItem: (key: string) => kept.delete(key),
+  })
+  for (const store of STORE_NAMES)
+    for (const record of await dbGetAll(store))
+      await dbDelete(store, (record as Record<string, IDBValidKey>)[STORE_KEY_PATHS[store]]!)
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  await server.close()
+  rmSync(dataDir, { recursive: true })
+})
+
+const minutesPass = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000)
+const accountOf = (role: Role) =>
+  [...accountsOf(server.database).all()].find(({ role_key }) => role_key === role)!
+const signIn = (role: Role) => void (signedIn = accountOf(role))
+
+/** Captured by an officer at his point of entry, on another phone. */
+function captured(role: Role, name: string, symptomsPresent = true) {
+  const values = { direction: 'ENTRY', gender: 'FEMALE', temperature: '', signs: [] } as const
+  const screening = buildScreening(accountOf(role), { ...values, name, symptomsPresent })
+  return storeScreening(server.database, buildPrimaryScreeningPayload(screening))
+}
+
+it('a traveller who waits is in the queue of the next officer, whoever asked before', async () => {
+  captured('POE_PRIMARY', 'Waits at the airport')
+  minutesPass(60)
+  captured('SCREENER', 'Waits at the border')
+  signIn('SCREENER')
+  await takeOverQueueChanges(() => true)
+  signIn('POE_SECONDARY')
+  await takeOverQueueChanges(() => true)
+  const { queue } = await readReferralQueue(accountOf('POE_SECONDARY').poe_code!, 'OPEN', 50)
+  expect(queue.map(({ referral }) => referral.traveler_full_name)).toEqual(['Waits at the airport'])
+})
