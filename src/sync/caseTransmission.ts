@@ -172,7 +172,11 @@ async function caseThere(
     await reopenLostCase(taken, number)
   }
   const screening = await screeningArrived(taken.primary_screening_id)
-  if (screening) return unheard(taken, 'header', screening)
+  if (screening) {
+    const { why, isHeard } = screening
+    await markFailed(STORE, taken, why)
+    return isHeard ? { kind: 'unsent', why } : { kind: 'unheard', step: 'header', why }
+  }
   const first = await findFirstCase(taken)
   if (first.kind === 'there') return first.copy
   if (first.kind === 'unheard') return unheard(taken, 'header', first)
@@ -198,7 +202,11 @@ async function openOnServer(
     outcome = await post()
   if (outcome.kind !== 'stored') {
     await markFailed(STORE, sent, reasonOf(outcome), { is4xx: isLasting(outcome) })
-    const failed = { kind: outcome.kind, step: 'header', why: outcome.why } as const
+    const failed = {
+      kind: isLasting(outcome) ? 'refused' : 'unheard',
+      step: 'header',
+      why: outcome.why,
+    } as const
     // Somebody else has opened the traveller's case just now.
     return outcome.kind === 'refused' && outcome.status === 409
       ? { kind: 'overtaken', outcome: failed }

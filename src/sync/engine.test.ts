@@ -111,7 +111,6 @@ it('carries a case that was finished offline to the server, with everything that
   } as TracedContact)
 
   expect(await flushAll()).toMatchObject({
-    primary: { pushed: 1 },
     secondaryP1: { pushed: 1 },
     alerts: { pushed: 1 },
     tracedContacts: { pushed: 1 },
@@ -364,18 +363,45 @@ it('writes over no stranger whose case has taken the number of one that the serv
   for (const { body } of alerts) expect(body).toMatchObject({ secondary_screening_id: anew!.id })
 })
 
-it('brings a feverish traveller, the case and its alert before a long queue of healthy ones', async () => {
-  for (let traveller = 0; traveller < 60; traveller += 1) await capture(false)
-  const record = await openCase(await capture(), { client_uuid: 'zzz' })
-  await dbPut('alerts', {
-    ...makeRecordEnvelope(officer, { alert_code: 'VHF', secondary_screening_id: record.client_uuid }),
-  } as CaseAlert)
-  expect(await flushAll()).toMatchObject({ primary: { pushed: 61 }, alerts: { pushed: 1 } })
-  const paths = controls()
-    .requests('', 'POST')
-    .map(({ path }) => path.replace('/api', ''))
-  expect(paths.indexOf('/alerts')).toBeLessThan(5)
-  expect(paths.filter((path) => path === '/primary-screenings')).toHaveLength(61)
+const raiseAlert = async (record: SecondaryCase, alert_code: string, risk_level: CaseAlert['risk_level']) => {
+  const fields = { alert_code, risk_level, secondary_screening_id: record.client_uuid }
+  await dbPut('alerts', makeRecordEnvelope(officer, fields) as CaseAlert)
+}
+
+it('brings the gravest alert there first, before lesser ones and a long queue of travellers', async () => {
+  for (let traveller = 0; traveller < 60; traveller += 1) await capture(traveller % 2 === 0)
+  for (const at of [1, 2, 3])
+    await raiseAlert(await openCase(await capture(), { client_uuid: `${at}` }), `${at}`, 'HIGH')
+  await raiseAlert(await openCase(await capture(), { client_uuid: 'zzz' }), 'VHF', 'CRITICAL')
+  expect(await flushAll()).toMatchObject({ primary: { pushed: 60 }, alerts: { pushed: 4 } })
+  const sent = controls().requests('', 'POST')
+  expect(sent.findIndex(({ path }) => path.endsWith('/alerts'))).toBeLessThan(5)
+  expect(controls().requests('/alerts', 'POST')[0]?.body).toMatchObject({ alert_code: 'VHF' })
+  expect(controls().requests('/primary-screenings')).toHaveLength(64)
+})
+
+it('soon leaves a server alone that answers nothing, and goes on where it was once it does', async () => {
+  for (let traveller = 0; traveller < 60; traveller += 1) await capture(traveller % 2 === 0)
+  await raiseAlert(await openCase(await capture()), 'VHF', 'CRITICAL')
+  controls().disturb({ path: '', status: 503, times: Infinity })
+  await flushAll()
+  await flushAll()
+  expect(controls().requests().length).toBeLessThan(10)
+  expect(await getPendingCounts()).toMatchObject([{ pending: 61, stuck4xx: 0 }, {}, { stuck4xx: 0 }, {}, {}])
+  controls().reset()
+  letMinutesPass(1)
+  await flushAll()
+  expect(Object.values(await pendingNow())).toEqual([0, 0, 0, 0, 0])
+})
+
+it('brings travellers there past cases that the server has trouble with', async () => {
+  for (let opened = 0; opened < 5; opened += 1) {
+    await raiseAlert(await openCase(await capture()), 'VHF', 'CRITICAL')
+    await capture(false)
+  }
+  controls().disturb({ path: '/secondary-screenings', status: 500, times: Infinity })
+  await flushAll()
+  expect(await pendingNow()).toMatchObject({ primary_screenings: 0, secondary_screenings: 5 })
 })
 
 it('finds a case that a tab stored which ended before it could say so', async () => {

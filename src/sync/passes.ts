@@ -1,11 +1,21 @@
 import { messageOf } from '@/core/errors'
 import { isOnline } from '@/core/online'
-import { STORES } from '@/db/schema'
+import { STORES, type StoreRecord } from '@/db/schema'
+import { riskWeight } from '@/records/alertRules'
 import { syncLog } from './events'
-import { pushStore, unfinishedCases, waitingKeys, waitingRecords, type StoreTally } from './storePass'
+import type { SyncedStore } from './recordState'
+import {
+  beginListening,
+  isHeard,
+  pushStore,
+  unfinishedCases,
+  waitingKeys,
+  waitingRecords,
+  type StoreTally,
+} from './storePass'
 import { pushAccount } from './stores/pushAccount'
 import { pushAlert } from './stores/pushAlert'
-import { pushCaseHeader, pushCaseSync } from './stores/pushCase'
+import { pushCase, pushCaseHeader, pushCaseSync } from './stores/pushCase'
 import { reconcileNotification } from './stores/reconcileReferral'
 import { pushPrimary } from './stores/pushScreening'
 import { pushTracedContact } from './stores/pushTracedContact'
@@ -34,40 +44,58 @@ async function run(stats: FlushStatistics, name: PassName, pass: () => Promise<S
   }
 }
 
-const pushScreenings = (keys: readonly IDBValidKey[]) =>
-  pushStore(STORES.PRIMARY_SCREENINGS, pushPrimary, waitingRecords(STORES.PRIMARY_SCREENINGS, keys))
-
-/** The screenings whose referral waits, but for those that have had their turn. */
-async function referredScreenings(done: Set<string>): Promise<string[]> {
-  const found: string[] = []
-  for await (const { primary_screening_id: key } of waitingRecords(STORES.NOTIFICATIONS))
-    if (key && !done.has(key)) found.push(key)
-  for (const key of found) done.add(key)
+/** What waits in a store; nothing where it can't be read. */
+async function waitingIn<S extends SyncedStore>(store: S): Promise<StoreRecord<S>[]> {
+  const found: StoreRecord<S>[] = []
+  try {
+    for await (const record of waitingRecords(store)) found.push(record)
+  } catch (error) {
+    syncLog('error', `${store} can't be read`, messageOf(error))
+  }
   return found
 }
 
-const SHORT_QUEUE = 40
+/** The gravest alert first, each behind its case, which sees to its traveller. */
+async function sendAlarms(stats: FlushStatistics): Promise<void> {
+  const alerts = await waitingIn(STORES.ALERTS)
+  for (const alert of alerts.sort((one, other) => riskWeight(other) - riskWeight(one))) {
+    const cases = waitingRecords(STORES.SECONDARY_SCREENINGS, [alert.secondary_screening_id ?? ''])
+    await run(stats, 'secondaryP1', () => pushStore(STORES.SECONDARY_SCREENINGS, pushCase, cases))
+    const itself = waitingRecords(STORES.ALERTS, [alert.client_uuid])
+    await run(stats, 'alerts', () => pushStore(STORES.ALERTS, pushAlert, itself))
+  }
+}
+
 const PORTION = 20
 
+/** Which screenings go next: those whose referral waits, also when it was made meanwhile, then the others. */
+async function nextScreenings(
+  waiting: readonly IDBValidKey[],
+  done: Set<IDBValidKey>,
+): Promise<IDBValidKey[]> {
+  const referred = (await waitingIn(STORES.NOTIFICATIONS)).map((referral) => referral.primary_screening_id)
+  const next = new Set([...referred, ...waiting].filter((key) => key && !done.has(key)))
+  const portion = [...next].slice(0, PORTION) as IDBValidKey[]
+  for (const key of portion) done.add(key)
+  return portion
+}
+
 /**
- * Sends what waits, store by store. In a long queue referred travellers, their cases and alerts go first, and
- * again between two portions of the others: a fever found meanwhile must not wait for hours.
+ * Sends what waits: alerts first, and again between two portions of the travellers, of whom the referred ones go
+ * before the others. An alarm must not wait for hours.
  */
 export async function runPasses(stats: FlushStatistics): Promise<void> {
-  const runDependent = async () => {
+  const store = STORES.PRIMARY_SCREENINGS
+  beginListening()
+  const waiting = await waitingKeys(store)
+  const done = new Set<IDBValidKey>()
+  let portion: IDBValidKey[]
+  do {
+    await sendAlarms(stats)
+    portion = await nextScreenings(waiting, done)
+    const screenings = waitingRecords(store, portion)
+    await run(stats, 'primary', () => pushStore(store, pushPrimary, screenings))
     for (const name of Object.keys(DEPENDENT_PASSES) as (keyof typeof DEPENDENT_PASSES)[])
       await run(stats, name, DEPENDENT_PASSES[name])
-  }
-  const keys = await waitingKeys(STORES.PRIMARY_SCREENINGS)
-  if (keys.length <= SHORT_QUEUE) {
-    await run(stats, 'primary', () => pushScreenings(keys))
-    return runDependent()
-  }
-  const referred = new Set<string>()
-  for (let at = 0; ; at += PORTION) {
-    await run(stats, 'primary', async () => pushScreenings(await referredScreenings(referred)))
-    await runDependent()
-    if (at >= keys.length || !isOnline()) return
-    await run(stats, 'primary', () => pushScreenings(keys.slice(at, at + PORTION)))
-  }
+  } while (portion.length === PORTION && isOnline() && isHeard(store))
 }

@@ -15,7 +15,7 @@ import { FIELDS_MISSING, transmitRecord, type TransmissionOutcome } from './reco
 import { reportedRequest, type StoredAnswer } from './reportedRequest'
 import { confirmNumber, type ServerNumber } from './serverNumber'
 import { inTurn } from './turns'
-import { uploadOutcome, type UploadOutcome } from './uploadOutcome'
+import { isLasting, uploadOutcome, type UploadOutcome } from './uploadOutcome'
 
 const STORE = STORES.PRIMARY_SCREENINGS
 
@@ -60,19 +60,20 @@ export async function transmitScreening(
 }
 
 /**
- * Sees to it that the server has a screening before what hangs on it goes out; gives the reason where it hasn't yet.
+ * Sees to it that the server has a screening before what hangs on it goes out; says why where it hasn't yet.
  * What another device captured is that one's to send.
  */
 export async function screeningArrived(
   clientUuid: string | null,
-): Promise<Extract<UploadOutcome, { kind: 'unheard' }> | null> {
+): Promise<{ why: string; isHeard: boolean } | null> {
   const stored = clientUuid ? await dbGet(STORE, clientUuid).catch(() => null) : null
   if (!stored || isCopy(stored) || serverIdOf(stored)) return null
   const isRefused = (stored._4xx_streak ?? 0) >= 1 && inBackoff(stored)
+  if (isRefused) return { why: 'The screening waits', isHeard: true }
   const refusedAs = stored.sync_status === 'FAILED' ? 'FAILED' : undefined
-  const outcome = isRefused ? null : await transmitScreening(stored.client_uuid, { refusedAs })
-  if (outcome?.kind === 'stored') return null
-  return { kind: 'unheard', why: outcome?.why ?? 'The screening waits', failure: null }
+  const outcome = await transmitScreening(stored.client_uuid, { refusedAs })
+  if (outcome.kind === 'stored') return null
+  return { why: outcome.why, isHeard: outcome.kind === 'unsent' || isLasting(outcome) }
 }
 
 /**

@@ -69,6 +69,19 @@ export async function* unfinishedCases(): AsyncIterable<SecondaryCase> {
 const inFlight = new Set<string>()
 export const uploadsInFlight = (): number => inFlight.size
 
+/** So many uploads in a row without an answer, and the pass leaves that kind of record to the next one. */
+const PATIENCE = 3
+const unheard = new Map<SyncedStore, number>()
+export const beginListening = (): void => unheard.clear()
+/** Whether the server still answers about records of this kind. */
+export const isHeard = (store: SyncedStore): boolean => (unheard.get(store) ?? 0) < PATIENCE
+
+function listen(store: SyncedStore, outcome: PushOutcome): PushOutcome {
+  if (outcome.ok === false && outcome.isUnheard) unheard.set(store, (unheard.get(store) ?? 0) + 1)
+  else if (outcome.ok !== undefined) unheard.delete(store)
+  return outcome
+}
+
 function tallied(outcome: PushOutcome): keyof StoreTally {
   if (outcome.ok) return 'pushed'
   return 'skipped' in outcome ? 'deferred' : 'errored'
@@ -83,6 +96,7 @@ export async function pushStore<S extends SyncedStore>(
 ): Promise<StoreTally> {
   const tally: StoreTally = { pushed: 0, deferred: 0, errored: 0 }
   for await (const record of selection) {
+    if (!isHeard(store)) break
     const key = `${record.client_uuid}:${phase}`
     // Another uploader is at it, and marks what becomes of it.
     if (inFlight.has(key) || isUnderWay(record.client_uuid)) continue
@@ -92,7 +106,7 @@ export async function pushStore<S extends SyncedStore>(
     }
     inFlight.add(key)
     try {
-      tally[tallied(await push(record))] += 1
+      tally[tallied(listen(store, await push(record)))] += 1
     } catch (error) {
       syncLog('error', `${store} push exception`, messageOf(error))
       await markFailed(store, record, messageOf(error) || 'push exception').catch(() => {})

@@ -26,7 +26,7 @@ async function push(selected: SecondaryCase): Promise<PushOutcome> {
       return { skipped: outcome.kind === 'current' ? 'up-to-date' : outcome.why }
     default: {
       const last = (requests.case ?? requests.header)?.result
-      return { ok: false, status: last?.status, body: last?.body }
+      return { ok: false, isUnheard: outcome.kind === 'unheard', status: last?.status, body: last?.body }
     }
   }
 }
@@ -53,3 +53,6 @@ export async function pushCaseSync(selected: SecondaryCase): Promise<PushOutcome
   if (!openerOf(selected)) return notSendable(STORE, selected, 'phase2 missing opened_by_user_id')
   return push(selected)
 }
+
+export const pushCase = (selected: SecondaryCase): Promise<PushOutcome> =>
+  serverIdOf(selected) ? pushCaseSync(selected) : pushCaseHeader(selected)

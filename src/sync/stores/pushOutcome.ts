@@ -2,12 +2,17 @@ import type { RequestResult } from '@/core/http'
 import type { SyncFields } from '@/db/recordTypes'
 import type { StoreRecord } from '@/db/schema'
 import { inTenantScope, isUpToDate, markFailed, type SyncedStore } from '../recordState'
+import { isLasting, type UploadOutcome } from '../uploadOutcome'
 
 /** What became of a record that a pass handed over. */
 export type PushOutcome =
   | { ok: true; serverId?: number | string; idempotent?: true; reason?: string }
   | { ok?: undefined; skipped: string }
-  | { ok: false; status?: number; body?: RequestResult['body']; deferred?: string }
+  /** `isUnheard`: the server has not judged it. */
+  | { ok: false; isUnheard?: boolean; status?: number; body?: RequestResult['body']; deferred?: string }
+
+export const pushed = (outcome: UploadOutcome): PushOutcome =>
+  outcome.kind === 'stored' ? { ok: true } : { ok: false, isUnheard: !isLasting(outcome) }
 
 export const EDITED_MEANWHILE: PushOutcome = { skipped: 'concurrent-edit-during-attempt' }
 

@@ -1,7 +1,7 @@
 import type { PrimaryScreening } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { transmitScreening } from '../screeningTransmission'
-import { notSendable, nothingToDo, type PushOutcome } from './pushOutcome'
+import { notSendable, nothingToDo, pushed, type PushOutcome } from './pushOutcome'
 
 export async function pushPrimary(selected: PrimaryScreening): Promise<PushOutcome> {
   const passedOver = nothingToDo(selected)
@@ -13,5 +13,5 @@ export async function pushPrimary(selected: PrimaryScreening): Promise<PushOutco
       'pre-flight: client_uuid/captured_at/poe_code missing',
     )
   const outcome = await transmitScreening(selected.client_uuid)
-  return outcome.kind === 'unsent' ? { skipped: outcome.why } : { ok: outcome.kind === 'stored' }
+  return outcome.kind === 'unsent' ? { skipped: outcome.why } : pushed(outcome)
 }

@@ -11,7 +11,7 @@ import { settle } from '../recordTransmission'
 import { postSyncJson, type StoredAnswer } from '../reportedRequest'
 import { inTurn } from '../turns'
 import { uploadOutcome } from '../uploadOutcome'
-import { EDITED_MEANWHILE, notSendable, nothingToDo, type PushOutcome } from './pushOutcome'
+import { EDITED_MEANWHILE, notSendable, nothingToDo, pushed, type PushOutcome } from './pushOutcome'
 
 const STORE = STORES.TRACED_CONTACTS
 
@@ -51,7 +51,7 @@ async function push(selected: TracedContact): Promise<PushOutcome> {
   const marked = isComplete ? sent : { ...sent, record_version: versionOf(sent) - 1 }
   const outcome = uploadOutcome(result, sent, { step: 'traced-contact ' })
   await settle(STORE, marked, outcome)
-  if (outcome.kind !== 'stored') return { ok: false }
-  emitSyncEvent('traced-contact-synced', { client_uuid: sent.client_uuid, server_id: outcome.id })
-  return { ok: true }
+  if (outcome.kind === 'stored')
+    emitSyncEvent('traced-contact-synced', { client_uuid: sent.client_uuid, server_id: outcome.id })
+  return pushed(outcome)
 }
