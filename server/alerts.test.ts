@@ -134,18 +134,11 @@ test('only a national administrator closes over open follow-ups, and must say wh
   expect((await caseFile()).timeline[0]).toMatchObject({ severity: 'CRITICAL', actor_name: 'Nadia Ferrow' })
 })
 
-test('a write that comes again after a lost answer changes nothing', async () => {
-  const escalate = (to_level: string, idempotency_key: string) =>
-    send('PHEOC_OFFICER', 'POST', '/alerts/1/escalate', { to_level, idempotency_key, notify: true })
-  await escalate('PHEOC', 'a')
-  await escalate('NATIONAL', 'b')
-  expect((await escalate('PHEOC', 'a')).status).toBe(200)
+test('a comment that comes again after a lost answer is stored once', async () => {
   const comment = { body: 'On our way', client_uuid: 'c-1' }
   await send('POE_SECONDARY', 'POST', '/alerts/1/comments', comment)
   await send('POE_SECONDARY', 'POST', '/alerts/1/comments', comment)
-  const file = await caseFile()
-  expect(file.alert.routed_to_level).toBe('NATIONAL')
-  expect(file.comments.map(({ body_text }: { body_text: string }) => body_text)).toEqual([
+  expect((await caseFile()).comments.map(({ body_text }: { body_text: string }) => body_text)).toEqual([
     'On our way',
     'The airline has sent the seating plan.',
   ])

@@ -42,12 +42,6 @@ export interface ServerFollowup extends ReceivedRecord, FieldsOf<typeof FOLLOWUP
 /** Belongs to an alert; what a device may send twice has a `client_uuid`. */
 type OfAlert<T> = T & Row & { alert_id: number; client_uuid?: string; created_at: string }
 
-/** A write that has been carried out, so that a repeat after a lost answer changes nothing. */
-interface DoneWrite extends Row {
-  key: string
-  data: unknown
-}
-
 export const responseTables = (database: Database) => ({
   followups: database.table<ServerFollowup>('alert_followups'),
   events: database.table<OfAlert<TimelineEvent & { id: number }>>('alert_events'),
@@ -58,7 +52,6 @@ export const responseTables = (database: Database) => ({
   evidence: database.table<OfAlert<AlertEvidence & { id: number }>>('alert_evidence'),
   breaches: database.table<OfAlert<BreachReport & { id: number }>>('alert_breaches'),
   notices: database.table<OfAlert<CommsNotice & { id: number }>>('alert_notices'),
-  doneWrites: database.table<DoneWrite>('alert_writes'),
 })
 
 /** The follow-ups that hold an alert open. */

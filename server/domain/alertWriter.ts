@@ -8,7 +8,7 @@ import type { Change } from '../store/table'
 import { now } from '../times'
 import { eventChange, responseTables, type ServerFollowup } from './alertResponse'
 import { alertsOf, alertView, type ServerAlert } from './alerts'
-import { text, type Body } from './fields'
+import type { Body } from './fields'
 import { scopeOf } from './scope'
 
 export interface Asked {
@@ -36,16 +36,10 @@ const HELPING: readonly Permission[] = [
   'alerts.blocker.resolve',
 ]
 
-/** Carries out writes on alerts for the officers who may make them, each write once. */
+/** Carries out writes on alerts for the officers who may make them. */
 export function alertWriter(database: Database) {
   const alerts = alertsOf(database)
   const tables = responseTables(database)
-
-  /** The name of its own that a write carries: a repeat gets the answer that was lost. */
-  const doneBefore = (body: Body) => {
-    const key = text(body.idempotency_key)
-    return key === null ? undefined : tables.doneWrites.where('key', key)[0]
-  }
 
   function carryOut(permission: Permission, work: Work, asked: Omit<Asked, 'account'>): Response {
     const { c, alert, body } = asked
@@ -65,20 +59,16 @@ export function alertWriter(database: Database) {
       updated_at: now(),
     }
     const data = done.data ?? alertView(database, changed)
-    const key = text(body.idempotency_key)
     database.write(
       ...(done.alert ? [alerts.change(changed)] : []),
       ...(done.event ? [eventChange(database, alert, account, done.event)] : []),
       ...(done.changes ?? []),
-      ...(key ? [tables.doneWrites.change({ id: tables.doneWrites.newId(), key, data })] : []),
     )
     return accepted(c, data)
   }
 
   const onAlert = (permission: Permission, work: Work) => async (c: Context) => {
     const body = await bodyOf(c)
-    const before = doneBefore(body)
-    if (before) return accepted(c, before.data)
     const alert = alerts.get(Number(c.req.param('id')))
     return alert ? carryOut(permission, work, { c, alert, body }) : refused(c, 404, 'There is no such alert.')
   }
@@ -87,8 +77,6 @@ export function alertWriter(database: Database) {
     (permission: Permission, work: (asked: Asked, followup: ServerFollowup) => Done | Response) =>
     async (c: Context) => {
       const body = await bodyOf(c)
-      const before = doneBefore(body)
-      if (before) return accepted(c, before.data)
       const followup = tables.followups.get(Number(c.req.param('id')))
       const alert = followup && alerts.get(followup.alert_id)
       return alert

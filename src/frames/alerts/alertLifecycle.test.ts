@@ -161,7 +161,7 @@ it('shows offline work at once and sends it in order, as whoever did it', async 
   expect(other.outboxPending).toBe(0)
 })
 
-it('repeats a write under its own key after a lost answer or a closed page', async () => {
+it('repeats a write after a lost answer or a closed page', async () => {
   const { openAlert } = await startPage()
   answers = ['lost']
   await openAlert(42).escalate({ to_level: 'PHEOC', reason: 'Cluster' })
@@ -170,14 +170,13 @@ it('repeats a write under its own key after a lost answer or a closed page', asy
   expect(sent[1]).toEqual(sent[0])
 
   held = new Promise(() => {})
-  void openAlert(42).reopen('New symptoms')
+  void openAlert(42).postComment('On my way')
   await settle()
   held = undefined
   const later = await startPage()
   await later.flushAlertOutbox()
   expect(sent).toHaveLength(4)
   expect(sent[3]).toEqual(sent[2])
-  expect(new Set(sent.map(({ body }) => body.idempotency_key)).size).toBe(2)
 })
 
 it('keeps a closing and its outcome before either is answered, and sends the outcome first', async () => {

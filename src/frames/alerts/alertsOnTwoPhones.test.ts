@@ -146,6 +146,52 @@ it('sends after a restart what another officer finds on the phone, once, in the 
   expect(await codesOf(id)).toEqual(['ACKNOWLEDGED'])
 })
 
+it('does nothing twice whose answer got lost', async () => {
+  const id = await raise('unheard')
+  const followup = await addBlocker(id)
+  const mine = await takePhone(NATIONAL)
+  const alert = await mine.open(id)
+  const needless = { resolution: 'NOT_APPLICABLE' as const, reason: 'Nobody sat near him' }
+  for (const [path, act] of [
+    [`/alerts/${id}/escalate`, () => alert.escalate({ to_level: 'PHEOC', reason: 'Cluster' })],
+    [`/alerts/${id}/reassign`, () => alert.reassign({ owner_user_id: 4 })],
+    [`/alert-followups/${followup}/resolve-blocker`, () => alert.resolveBlocker(followup, needless)],
+    [`/alerts/${id}/case-outcome`, () => alert.recordOutcome({ lab_status: 'POSITIVE' })],
+    [`/alerts/${id}/pheic-declare`, () => alert.declarePheic('Second country')],
+  ] as const) {
+    server.controls!.disturb({ path, drop: 'after' })
+    expect(await mine.use(act)).toMatchObject({ queued: true })
+    await mine.reconnect()
+  }
+  expect([mine.left(), mine.refusals()]).toEqual([0, []])
+  expect(await codesOf(id)).toEqual([
+    'FOLLOWUP_ADDED',
+    'ESCALATED',
+    'REASSIGNED',
+    'FOLLOWUP_NOT_APPLICABLE',
+    'CASE_OUTCOME_RECORDED',
+    'PHEIC_DECLARED',
+  ])
+})
+
+it.each([404, 422, 500])(
+  'sends a change whatever the server says to the look before it: %i',
+  async (status) => {
+    const id = await raise('not shown')
+    const mine = await takePhone(SUPERVISOR)
+    const alert = await mine.open(id)
+    mine.setOnline(false)
+    await mine.use(() => alert.acknowledge())
+    await mine.use(() => alert.close({ close_category: 'RESOLVED' }))
+    await mine.restart()
+    server.controls!.disturb({ path: '/case-file', status, times: 99 })
+    await mine.reconnect()
+    expect([mine.left(), mine.refusals()]).toEqual([0, []])
+    server.controls!.reset()
+    expect((await caseFile(id)).alert.status).toBe('CLOSED')
+  },
+)
+
 it('does not close an alert later that could not be closed when it was asked', async () => {
   const id = await raise('held open')
   const blocker = await addBlocker(id)
@@ -223,6 +269,10 @@ it('reaches its own alert on a server that was restored and has given the number
   const [own, others] = [await mine.open(id, 'mine'), await mine.open(id, "a stranger's")]
   expect([own.caseFile?.alert?.alert_code, own.isStale]).toEqual(['mine', true])
   expect([others.caseFile?.alert?.alert_code, others.isStale]).toEqual(["a stranger's", false])
+  // What waits for the lost one neither blocks the stranger's nor counts as his.
+  expect([own.queuedForThisAlert, others.queuedForThisAlert]).toEqual([2, 0])
+  const escalation = { to_level: 'PHEOC', reason: 'Cluster' }
+  expect(await mine.use(() => others.escalate(escalation))).not.toHaveProperty('queued')
   const neither = await mine.open(id, 'unknown')
   expect([neither.caseFile, neither.lastError?.message]).toEqual([
     null,
@@ -231,7 +281,7 @@ it('reaches its own alert on a server that was restored and has given the number
 
   const again = await raise('mine')
   await mine.reconnect()
-  expect([mine.left(), await codesOf(id), await codesOf(again)]).toEqual([0, [], ['ACKNOWLEDGED']])
+  expect([mine.left(), await codesOf(id), await codesOf(again)]).toEqual([0, ['ESCALATED'], ['ACKNOWLEDGED']])
 })
 
 it('keeps what waits in sight after a reload, so that the next change starts from it', async () => {
@@ -316,6 +366,8 @@ const close = (id: number, close_category = 'RESOLVED') =>
   ask('PATCH', `/alerts/${id}/close`, { close_category })
 const reopen = (id: number) => ask('POST', `/alerts/${id}/reopen`, { reason: 'One more case' })
 const escalate = (id: number, to_level: string) => ask('POST', `/alerts/${id}/escalate`, { to_level })
+const declarePheic = (id: number) => ask('POST', `/alerts/${id}/pheic-declare`, { reason: 'Second country' })
+const judge = (id: number, outcome: object) => ask('POST', `/alerts/${id}/case-outcome`, outcome)
 const reassign = (id: number, owner_user_id: number) =>
   ask('POST', `/alerts/${id}/reassign`, { owner_user_id })
 
@@ -338,6 +390,35 @@ it.each<
       ),
     [close, reopen],
     { alert: { status: 'ACKNOWLEDGED' }, case_outcome: null },
+  ],
+  [
+    'a closing, after an escalation,',
+    [],
+    (alert) =>
+      alert.close({ close_category: 'RESOLVED' }, { clinical_outcome: 'RECOVERED', source: 'WIZARD' }),
+    [(id) => escalate(id, 'NATIONAL')],
+    { alert: { status: 'OPEN', routed_to_level: 'NATIONAL' }, case_outcome: null },
+  ],
+  [
+    'a closing, after a PHEIC,',
+    [(id) => escalate(id, 'NATIONAL')],
+    (alert) => alert.close({ close_category: 'RESOLVED' }),
+    [declarePheic],
+    { alert: { status: 'OPEN' } },
+  ],
+  [
+    'a PHEIC, after a closing,',
+    [],
+    (alert) => alert.declarePheic('Second country'),
+    [(id) => close(id, 'FALSE_POSITIVE')],
+    { alert: { status: 'CLOSED', routed_to_level: 'DISTRICT' } },
+  ],
+  [
+    'a PHEIC, after a negative result,',
+    [],
+    (alert) => alert.declarePheic('Second country'),
+    [(id) => judge(id, { lab_status: 'NEGATIVE' })],
+    { alert: { routed_to_level: 'DISTRICT' } },
   ],
   [
     'a reopening',
@@ -374,6 +455,23 @@ it.each<
   expect(await caseFile(id)).toMatchObject(held)
   await mine.use(() => alert.loadCaseFile())
   expect(alert.caseFile).toMatchObject(held)
+})
+
+it('declares a PHEIC out of the queue where a colleague has confirmed the case, and closes the alert after it', async () => {
+  const id = await raise('confirmed meanwhile')
+  const mine = await takePhone(NATIONAL)
+  const alert = await mine.open(id)
+  mine.setOnline(false)
+  await mine.use(() => alert.declarePheic('Second country'))
+  await judge(id, { lab_status: 'POSITIVE', case_classification: 'CONFIRMED' })
+  await mine.reconnect()
+  await mine.use(() => alert.loadCaseFile())
+  mine.setOnline(false)
+  await mine.use(() => alert.declarePheic('Third country'))
+  await mine.use(() => alert.close({ close_category: 'RESOLVED' }))
+  await mine.reconnect()
+  expect([mine.left(), mine.refusals()]).toEqual([0, []])
+  expect((await caseFile(id)).alert).toMatchObject({ status: 'CLOSED', routed_to_level: 'NATIONAL' })
 })
 
 it('closes an alert again out of the queue that was closed and reopened there too', async () => {

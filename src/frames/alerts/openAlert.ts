@@ -176,7 +176,7 @@ export function openAlert(id: number, uuid?: string): AlertLifecycle {
     permissions: computed(() => caseFile.value?.permissions ?? {}),
     commsInbox,
     outboxPending: outbox.pending,
-    queuedForThisAlert: outbox.pendingFor(id),
+    queuedForThisAlert: outbox.pendingFor(id, () => alertNow()?.client_uuid ?? uuid),
     isWritableHere,
     isReadOnlyByDevice: computed(() => !isWritableHere.value),
     loadCaseFile,

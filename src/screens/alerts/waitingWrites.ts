@@ -1,11 +1,15 @@
 import { computed } from 'vue'
+import type { AlertLifecycle } from '@/frames/alerts/alertLifecycle'
 import { useAlertOutbox } from '@/sync/alerts/alertOutbox'
-import { isOfFollowup, type AlertWrite, type AlertWriteKind } from '@/sync/alerts/alertQueue'
+import { isAbout, isOfFollowup, type AlertWrite, type AlertWriteKind } from '@/sync/alerts/alertQueue'
 
 /** What was done to this alert and has not reached the server yet. */
-export function useWaitingWrites(alertId: () => number) {
+export function useWaitingWrites(alert: () => AlertLifecycle) {
   const { queue } = useAlertOutbox()
-  const waiting = computed(() => queue.value.filter(({ alert_id }) => alert_id === alertId()))
+  const waiting = computed(() => {
+    const { id, caseFile } = alert()
+    return queue.value.filter(isAbout({ id, client_uuid: caseFile?.alert?.client_uuid }))
+  })
 
   return {
     ofKind: (kind: AlertWriteKind) => waiting.value.filter((write) => write.kind === kind),

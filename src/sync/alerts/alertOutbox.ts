@@ -2,7 +2,6 @@ import { computed, shallowRef, type ComputedRef } from 'vue'
 import { DAY_MS } from '@/core/durations'
 import { newUuid } from '@/core/ids'
 import { isOnline } from '@/core/online'
-import type { AlertFollowup, AlertView } from '@/db/alertTypes'
 import { t } from '@/i18n/displayLanguage'
 import type { CaseFile } from '@/records/caseFile'
 import { inTurn } from '../turns'
@@ -10,14 +9,14 @@ import { noteAccepted } from './alertChanges'
 import {
   appendWrite,
   followOtherTabs,
-  isOfFollowup,
+  isAbout,
   noteRefusal,
+  ofSameAlert,
   queue,
   readQueuedWrite,
   removeQueuedWrite,
   updateQueuedWrite,
   type AlertWrite,
-  type AlertWriteKind,
   type QueuedAlertWrite,
 } from './alertQueue'
 import {
@@ -29,7 +28,7 @@ import {
   TOO_MANY,
   type AlertAnswer,
 } from './alertRequest'
-import { ALERT_LOST, prepareWrite } from './beforeSending'
+import { ALERT_LOST, isSoAlready, lost, prepareWrite } from './beforeSending'
 
 /* Carries changes to alerts to the server. Each gets one judgement: then it leaves the queue. */
 
@@ -60,16 +59,17 @@ export function enqueueAlertWrite(write: AlertWrite): boolean {
 }
 
 /** Sends a write that is not kept: now or not at all. */
-export async function sendOnce(write: AlertWrite): Promise<AlertAnswer> {
+export async function sendOnce(write: AlertWrite, whenSent = () => {}): Promise<AlertAnswer> {
   const prepared = await prepareWrite(write)
   if ('answer' in prepared) return prepared.answer
   const { method, path, body, uid } = prepared.write
-  return alertApiRequest(method, path, { uid, body })
+  whenSent()
+  const answer = await alertApiRequest(method, path, { uid, body })
+  return prepared.isMissing && answer.status === 404 ? lost(write) : answer
 }
 
-/** The write's own key goes along, so that the server can tell a repeat after a lost answer. */
-export const sendQueuedWrite = (write: QueuedAlertWrite): Promise<AlertAnswer> =>
-  sendOnce({ ...write, body: { ...write.body, idempotency_key: write.id } })
+const sendQueuedWrite = (write: QueuedAlertWrite): Promise<AlertAnswer> =>
+  sendOnce(write, () => void updateQueuedWrite(write.id, { was_sent: true }))
 
 /** Null when the write is being sent already, in another tab. */
 async function alone<T>(id: string, send: () => Promise<T | null>): Promise<T | null> {
@@ -82,31 +82,9 @@ async function alone<T>(id: string, send: () => Promise<T | null>): Promise<T | 
 const inTurnOf = <T>({ alert_id }: AlertWrite, send: () => Promise<T>): Promise<T> =>
   inTurn(`alert ${alert_id}`, send)
 
-const IS_SO: Partial<Record<AlertWriteKind, (there: CaseFile, write: AlertWrite) => boolean | undefined>> = {
-  acknowledge: ({ alert }, { uid }) => alert?.acknowledged_by_user_id === uid,
-  close: ({ alert }, { body }) =>
-    alert?.status === 'CLOSED' && alert.close_category === (body as Partial<AlertView>).close_category,
-  reopen: ({ alert }) => alert?.status !== 'CLOSED',
-  pheic: ({ alert }) => Boolean(alert?.pheic_declared_at),
-  'followup.update': ({ followups }, write) =>
-    followups?.some(
-      ({ id, status }) => isOfFollowup(write, id) && status === (write.body as Partial<AlertFollowup>).status,
-    ),
-}
-
 const readCaseFile = async ({ alert_id, uid }: AlertWrite): Promise<CaseFile | null> =>
   ((await alertApiRequest('GET', `/alerts/${alert_id}/case-file`, { uid })).body?.data as CaseFile | null) ??
   null
-
-/**
- * Whether the alert is as the refused write wants it: after a lost answer it meets its own success, or a colleague
- * has done the same.
- */
-async function isSoAlready(write: AlertWrite): Promise<boolean> {
-  const isSo = IS_SO[write.kind]
-  const there = isSo && (await readCaseFile(write))
-  return Boolean(there && isSo(there, write))
-}
 
 /** Somebody else has closed the alert: what was to be noted on its closing is kept as a comment. */
 async function keepClosingNote(write: AlertWrite): Promise<void> {
@@ -151,7 +129,8 @@ async function replay({ id }: QueuedAlertWrite): Promise<Replay> {
     }
     // Its alert may have got another number meanwhile.
     const judged = readQueuedWrite(id) ?? write
-    const isDone = answer.ok || (answer.status === 409 && (await isSoAlready(judged)))
+    const there = answer.status === 409 && (await readCaseFile(judged))
+    const isDone = answer.ok || Boolean(there && isSoAlready(judged, there))
     if (!isDone) noteRefusal(judged, reasonOf(answer))
     await settle(judged, answer, isDone)
     return isDone ? 'sent' : 'refused'
@@ -169,11 +148,11 @@ export interface FlushResult {
 async function sendWaiting(): Promise<FlushResult> {
   const result = { sent: 0, failed: 0 }
   /** Alerts of which a change is unjudged: what was done to them afterwards has to wait for it. */
-  const heldUp = new Set<number>()
+  const heldUp: AlertWrite[] = []
   for (const write of waiting.value) {
-    if (heldUp.has(write.alert_id)) continue
+    if (heldUp.some(ofSameAlert(write))) continue
     const outcome = await inTurnOf(write, () => replay(write))
-    if (outcome === 'unheard') heldUp.add(write.alert_id)
+    if (outcome === 'unheard') heldUp.push(write)
     if (outcome === 'sent') result.sent += 1
     else if (outcome !== 'gone') result.failed += 1
   }
@@ -193,8 +172,8 @@ export async function flushAlertOutbox(): Promise<FlushResult> {
 }
 
 /** Whether everything that was done to this alert before has been judged. */
-async function sendEarlier({ alert_id }: AlertWrite): Promise<boolean> {
-  for (const write of waiting.value.filter((each) => each.alert_id === alert_id))
+async function sendEarlier(next: AlertWrite): Promise<boolean> {
+  for (const write of waiting.value.filter(ofSameAlert(next)))
     if ((await replay(write)) === 'unheard') return false
   return true
 }
@@ -247,7 +226,9 @@ let isStarted = false
 /** The write that was tried least sets the pace; those that wait for an earlier one don't count. */
 function armRetry(): void {
   if (!isStarted || retry !== null || !isOnline() || !waiting.value.length) return
-  const first = new Map([...waiting.value].reverse().map(({ alert_id, attempts }) => [alert_id, attempts]))
+  const first = new Map(
+    [...waiting.value].reverse().map((write) => [write.alert_uuid ?? write.alert_id, write.attempts]),
+  )
   const fewest = Math.min(...first.values())
   const delay = Math.min(FIRST_DELAY_MS * 2 ** Math.min(fewest, 5), LONGEST_DELAY_MS)
   retry = setTimeout(() => {
@@ -269,8 +250,8 @@ export function useAlertOutbox() {
   return {
     queue: waiting,
     pending: computed(() => waiting.value.length),
-    pendingFor: (alertId: number | string): ComputedRef<number> =>
-      computed(() => waiting.value.filter(({ alert_id }) => alert_id === Number(alertId)).length),
+    pendingFor: (alertId: number | string, uuid?: () => string | undefined): ComputedRef<number> =>
+      computed(() => waiting.value.filter(isAbout({ id: Number(alertId), client_uuid: uuid?.() })).length),
     hasPending: computed(() => waiting.value.length > 0),
   }
 }

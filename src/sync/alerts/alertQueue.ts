@@ -48,6 +48,8 @@ export interface AlertWrite {
   shows?: AlertChange
   /** The outcome that was sent before a closing, for it: whether it is there or not, that is no colleague's doing. */
   along?: CaseOutcome
+  /** It has gone out before, and may have arrived: perhaps only the answer was lost. */
+  was_sent?: boolean
 }
 
 export interface QueuedAlertWrite extends AlertWrite {
@@ -134,6 +136,9 @@ export const isAbout =
   (alert: Pick<AlertView, 'id' | 'client_uuid'>) =>
   ({ alert_id, alert_uuid }: AlertWrite): boolean =>
     alert_uuid && alert.client_uuid ? alert_uuid === alert.client_uuid : alert_id === alert.id
+
+export const ofSameAlert = ({ alert_id, alert_uuid }: AlertWrite) =>
+  isAbout({ id: alert_id, client_uuid: alert_uuid })
 
 export const followupIdOf = ({ path }: Pick<AlertWrite, 'path'>): string | undefined =>
   path.startsWith('/alert-followups/') ? path.split('/')[2] : undefined

@@ -49,6 +49,10 @@ export const blocksClosure = ({ body }: AlertAnswer): boolean => body?.error?.co
 export const TOO_MANY = 429
 const TOO_EARLY = [408, 425, TOO_MANY]
 
+/** Nobody looks at requests at the moment. Anything else that a server says to a question keeps no change waiting. */
+export const isUnreachable = ({ status }: AlertAnswer): boolean =>
+  status === 0 || status > 501 || TOO_EARLY.includes(status)
+
 /**
  * Whether the server has judged a change: whoever sent it, at once or out of the queue, goes by this. What
  * nobody has judged is sent again; what the server refused never is.

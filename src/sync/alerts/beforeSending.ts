@@ -1,16 +1,24 @@
 import { listedIn } from '@/core/http'
-import type { AlertView } from '@/db/alertTypes'
+import type { AlertFollowup, AlertView } from '@/db/alertTypes'
 import { getDeviceId } from '@/db/device'
 import { contradictions, isSame, merge } from '@/db/merge'
 import { dbGet } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { t } from '@/i18n/displayLanguage'
-import { outcomeChanges, outcomeForm } from '@/records/alertOutcome'
+import { outcomeChanges, outcomeForm, type OutcomeForm } from '@/records/alertOutcome'
 import type { CaseFile, CaseOutcome } from '@/records/caseFile'
 import { isOwed } from '@/records/followupState'
+import { levelRank } from '@/records/poeContact'
 import { forgetNumber, isSomebodyElses, isTrusted, noteNumber } from '../serverNumber'
-import { followupIdOf, renumbered, renumberWrites, type AlertWrite, type AlertWriteKind } from './alertQueue'
-import { alertApiRequest, noAnswer, SUPERSEDED, type AlertAnswer } from './alertRequest'
+import {
+  followupIdOf,
+  isOfFollowup,
+  renumbered,
+  renumberWrites,
+  type AlertWrite,
+  type AlertWriteKind,
+} from './alertQueue'
+import { alertApiRequest, isUnreachable, SUPERSEDED, type AlertAnswer } from './alertRequest'
 
 /*
  * The look at an alert before it is written to. Its author may have been offline for hours, a colleague quicker by
@@ -23,123 +31,195 @@ export function noteNumbersOf({ alert, followups }: CaseFile): void {
     if (shown?.client_uuid && shown.id != null) noteNumber(shown.client_uuid, shown.id)
 }
 
-const refused = (message: string): AlertAnswer => ({
-  ok: false,
-  status: 409,
-  body: { success: false, message, error: { code: SUPERSEDED } },
-})
-
-/** What a command decides. Where somebody else has decided since its author looked, that stands. */
-const DECISIONS: Partial<
-  Record<AlertWriteKind, { fields: readonly (keyof AlertView)[]; otherwise: string }>
-> = {
-  close: {
-    fields: ['reopen_count', 'close_category'],
-    otherwise: 'The alert has been reopened meanwhile. It was not closed again: look at it first.',
-  },
-  reopen: {
-    fields: ['reopen_count', 'close_category'],
-    otherwise: 'Somebody else has closed the alert anew meanwhile. It was not reopened: look at it first.',
-  },
-  escalate: {
-    fields: ['routed_to_level'],
-    otherwise: 'Somebody else has routed the alert to another level meanwhile. It stays there.',
-  },
-  reassign: {
-    fields: ['current_owner_user_id', 'current_owner_level'],
-    otherwise: 'Somebody else has given the alert to another officer meanwhile. It stays with that one.',
-  },
-  pheic: { fields: ['pheic_declared_at'], otherwise: 'Somebody else has declared a PHEIC meanwhile.' },
+/** What somebody did to an alert, beside what he had seen of it and what the server holds now. */
+interface Compared {
+  uid: number
+  alert: Sides<Partial<AlertView>>
+  outcome: Sides<OutcomeForm>
+  followup: Sides<Partial<AlertFollowup>>
 }
+interface Sides<T> {
+  before: T
+  own: T
+  there: T
+}
+
+function compared({ uid, seen, shows, along, followup_uuid, path }: AlertWrite, file: CaseFile): Compared {
+  const alert = file.alert ?? {}
+  const followup = file.followups?.find(({ id, client_uuid }) =>
+    followup_uuid ? client_uuid === followup_uuid : isOfFollowup({ path }, id),
+  )
+  return {
+    uid,
+    // What its author had not opened is no news to him.
+    alert: { before: seen?.alert ?? alert, own: shows?.alert ?? {}, there: alert },
+    outcome: {
+      before: outcomeForm(seen?.outcome),
+      own: outcomeForm({ ...seen?.outcome, ...(along ?? shows?.outcome) }),
+      there: outcomeForm(file.case_outcome),
+    },
+    followup: { before: seen?.followup ?? {}, own: shows?.followup ?? {}, there: followup ?? {} },
+  }
+}
+
+type Test = (compared: Compared) => boolean
+
+/** Somebody else has changed one of these since the author looked. What a server leaves out is no news. */
+const isNews = <T extends object>({ before, there }: Sides<T>, ...fields: (keyof T)[]): boolean =>
+  fields.some((field) => there[field] != null && !isSame(there[field], before[field]))
+/** The same, to something else than he does. */
+const isOtherwise = <T extends object>(sides: Sides<T>, ...fields: (keyof T)[]): boolean =>
+  fields.some((field) => isNews(sides, field) && !isSame(sides.there[field], sides.own[field]))
+
+const isClosed = ({ status }: Partial<AlertView>): boolean => status === 'CLOSED'
+
+/** Clocks differ: it counts only that there is one. */
+const isPheicSince: Test = ({ alert: { before, there } }) =>
+  Boolean(there.pheic_declared_at && !before.pheic_declared_at)
+const hasRisen: Test = (all) =>
+  levelRank(all.alert.there.routed_to_level) > levelRank(all.alert.before.routed_to_level) ||
+  isPheicSince(all)
 
 /** How the case was judged. */
 const VERDICT = ['case_classification', 'lab_status', 'clinical_outcome', 'ph_action'] as const
 
-/** Neither as the author saw it nor as he leaves it: somebody else has decided since. */
-function isOtherwise<T extends object>(
-  fields: readonly (keyof T)[],
-  there: T | null | undefined,
-  seen: T | null | undefined,
-  own: T | null | undefined,
-): boolean {
-  return fields.some(
-    (field) => !isSame(there?.[field], seen?.[field]) && !isSame(there?.[field], own?.[field]),
-  )
+const isContradicted: Test = ({ outcome: { before, own, there } }) =>
+  contradictions(before, own, there).length > 0
+const speaksAgainst = ({ case_classification, lab_status }: OutcomeForm): boolean =>
+  case_classification === 'DISCARDED' || lab_status === 'NEGATIVE'
+
+interface Decision {
+  /** It is so already: what comes again after a lost answer meets its own success, or a colleague was quicker. */
+  isSo: Test
+  /** What its author has not seen, and would not have decided over. */
+  objections?: readonly (readonly [Test, string])[]
 }
+
+const CLOSED_SINCE = [
+  ({ alert }) => isClosed(alert.there) && !isClosed(alert.before),
+  'The alert has been closed meanwhile: look at it first.',
+] as const satisfies readonly [Test, string]
+
+/** Gives the alert to another level or officer. */
+const handsOver = (field: 'routed_to_level' | 'current_owner_user_id', otherwise: string): Decision => ({
+  isSo: ({ alert }) => isNews(alert, field) && !isOtherwise(alert, field),
+  objections: [CLOSED_SINCE, [({ alert }) => isOtherwise(alert, field), otherwise]],
+})
+const FOLLOWUP: Decision = {
+  isSo: ({ followup }) => followup.there.status === followup.own.status,
+  objections: [
+    [
+      ({ followup }) => !isOwed(followup.there) && isOtherwise(followup, 'status'),
+      'Somebody else has finished this follow-up meanwhile.',
+    ],
+  ],
+}
+
+/** What decides something. Where somebody else has decided since its author looked, that stands. */
+const DECISIONS: Partial<Record<AlertWriteKind, Decision>> = {
+  acknowledge: { isSo: ({ uid, alert }) => alert.there.acknowledged_by_user_id === uid },
+  close: {
+    isSo: ({ alert: { own, there } }) => isClosed(there) && there.close_category === own.close_category,
+    objections: [
+      CLOSED_SINCE,
+      [
+        ({ alert }) => isNews(alert, 'reopen_count', 'close_category'),
+        'The alert has been reopened meanwhile. It was not closed again: look at it first.',
+      ],
+      [
+        hasRisen,
+        'The alert has been escalated meanwhile, or a PHEIC declared. It was not closed: look at it first.',
+      ],
+      [
+        (all) => isContradicted(all) || isOtherwise(all.outcome, ...VERDICT),
+        'Somebody else has recorded an outcome meanwhile. The alert was not closed: look at it first.',
+      ],
+    ],
+  },
+  reopen: {
+    isSo: ({ alert }) => !isClosed(alert.there),
+    objections: [
+      [
+        ({ alert }) => isNews(alert, 'reopen_count', 'close_category'),
+        'Somebody else has closed the alert anew meanwhile. It was not reopened: look at it first.',
+      ],
+    ],
+  },
+  escalate: handsOver(
+    'routed_to_level',
+    'Somebody else has routed the alert to another level meanwhile. It stays there.',
+  ),
+  reassign: handsOver(
+    'current_owner_user_id',
+    'Somebody else has given the alert to another officer meanwhile. It stays with that one.',
+  ),
+  pheic: {
+    isSo: isPheicSince,
+    objections: [
+      CLOSED_SINCE,
+      [isPheicSince, 'Somebody else has declared a PHEIC meanwhile.'],
+      [
+        ({ outcome: { before, there } }) => speaksAgainst(there) && !speaksAgainst(before),
+        'Somebody else has found meanwhile that this is no case. No PHEIC was declared: look at it first.',
+      ],
+    ],
+  },
+  'outcome.record': {
+    isSo: ({ outcome: { own, there } }) => !outcomeChanges(there, own).length,
+    objections: [
+      [isContradicted, 'Somebody else has recorded an outcome meanwhile. Look at it before you change it.'],
+    ],
+  },
+  'followup.update': FOLLOWUP,
+  'blocker.resolve': FOLLOWUP,
+}
+
+/** Whether the alert is as the write wants it. */
+export const isSoAlready = (write: AlertWrite, file: CaseFile): boolean =>
+  Boolean(DECISIONS[write.kind]?.isSo(compared(write, file)))
 
 /** What the close wizard records belongs to its closing: it stands or falls with it. */
 const isProposed = ({ body }: AlertWrite): boolean => (body as CaseOutcome).source === 'WIZARD'
 
-/** An outcome as its author saw it, as he leaves it with what he sent, and as it is recorded now. */
-const outcomesOf = (
-  { seen }: AlertWrite,
-  sent: CaseOutcome | undefined,
-  recorded: CaseFile['case_outcome'],
-) => ({
-  before: outcomeForm(seen?.outcome),
-  own: outcomeForm({ ...seen?.outcome, ...sent }),
-  there: outcomeForm(recorded),
-})
-type Outcomes = ReturnType<typeof outcomesOf>
-
-const isContradicted = ({ before, own, there }: Outcomes) => contradictions(before, own, there).length > 0
-/** Nobody closes an alert over a judgement that he has not seen. */
-const isJudgedAnew = (outcomes: Outcomes): boolean =>
-  isContradicted(outcomes) || isOtherwise(VERDICT, outcomes.there, outcomes.before, outcomes.own)
-
-function objectionTo(write: AlertWrite, { alert, case_outcome }: CaseFile): string | null {
-  const { seen, shows } = write
-  const kind = isProposed(write) ? 'close' : write.kind
-  const decision = DECISIONS[kind]
-  if (!decision || !seen?.alert || !alert) return null
-  const isAboutClosing = kind === 'close' || kind === 'reopen'
-  // It is so already: the server's own answer says more.
-  if (isAboutClosing && (alert.status === 'CLOSED') === (kind === 'close')) return null
-  const told = decision.fields.filter((field) => alert[field] !== undefined)
-  if (isOtherwise(told, alert, seen.alert, isAboutClosing ? null : shows?.alert)) return t(decision.otherwise)
-  return write.kind === 'close' && isJudgedAnew(outcomesOf(write, write.along, case_outcome))
-    ? t('Somebody else has recorded an outcome meanwhile. The alert was not closed: look at it first.')
-    : null
-}
-
-/** The outcome as it is recorded now, with what its author changed laid over it; or why that can't be. */
-function outcomeNow(write: AlertWrite, { alert, case_outcome }: CaseFile): object | string {
-  const sent = write.body as CaseOutcome
-  const outcomes = outcomesOf(write, sent, case_outcome)
-  const { before, own, there } = outcomes
-  // It has arrived before, and only the answer was lost.
-  if (!outcomeChanges(there, own).length) return sent
-  if (isProposed(write)) {
-    if (alert?.status === 'CLOSED')
-      return t('The alert has been closed meanwhile. The outcome recorded there stands.')
-    if (isJudgedAnew(outcomes))
-      return t('Somebody else has recorded an outcome meanwhile. The alert was not closed: look at it first.')
-  } else if (isContradicted(outcomes))
-    return t('Somebody else has recorded an outcome meanwhile. Look at it before you change it.')
-  return { ...sent, ...merge(before, own, there) }
+function objectionTo(write: AlertWrite, all: Compared): string | null {
+  const { own, there } = all.alert
+  // It is closed already, or open again: the server's own answer says more.
+  if (own.status && isClosed(own) === isClosed(there)) return null
+  const { objections } = DECISIONS[isProposed(write) ? 'close' : write.kind] ?? {}
+  return objections?.find(([test]) => test(all))?.[1] ?? null
 }
 
 /** Where an alert has gone that a restored server has been sent again: it is among the newest then. */
-async function findAgain({ alert_uuid, alert_id, uid }: AlertWrite): Promise<number | null> {
-  const stored = await dbGet(STORES.ALERTS, alert_uuid!).catch(() => null)
-  // Raised here, it is this device that sends it again.
-  if (stored?.device_id === getDeviceId()) await forgetNumber(STORES.ALERTS, alert_uuid!, alert_id)
+async function findAgain({ alert_uuid, uid }: AlertWrite): Promise<number | null> {
   const listed = listedIn<AlertView>(await alertApiRequest('GET', '/alerts?per_page=100', { uid }))
   return listed?.items.find(({ client_uuid }) => client_uuid === alert_uuid)?.id ?? null
 }
 
 /** A server that was restored may have lost the alert until somebody sends it again. */
 export const ALERT_LOST = 'ALERT_LOST'
-const lost = (): AlertAnswer => {
+export async function lost({ alert_uuid, alert_id }: AlertWrite): Promise<AlertAnswer> {
+  const stored = await dbGet(STORES.ALERTS, alert_uuid!).catch(() => null)
+  // Raised here, it is this device that sends it again.
+  if (stored?.device_id === getDeviceId()) await forgetNumber(STORES.ALERTS, alert_uuid!, alert_id)
   const message = t('The server does not have this alert at the moment. The change waits until it does.')
   return { ok: false, status: 0, body: { success: false, message, error: { code: ALERT_LOST } } }
 }
 
-/** The write as it can be sent now, or the answer that takes the place of the server's. */
-export async function prepareWrite(
-  write: AlertWrite,
-): Promise<{ write: AlertWrite } | { answer: AlertAnswer }> {
-  const { kind, alert_id, alert_uuid, followup_uuid, uid, seen, shows } = write
+const refused = (message: string): AlertAnswer => ({
+  ok: false,
+  status: 409,
+  body: { success: false, message: t(message), error: { code: SUPERSEDED } },
+})
+
+type Prepared =
+  /** `isMissing`: the server has not shown the alert. If it doesn't take the write either, it has lost it. */
+  | { write: AlertWrite; isMissing?: boolean }
+  /** Takes the place of the server's. */
+  | { answer: AlertAnswer }
+
+/** The write as it can be sent now. A look may only help: where the server shows nothing, its answer decides. */
+export async function prepareWrite(write: AlertWrite): Promise<Prepared> {
+  const { kind, alert_id, alert_uuid, followup_uuid, uid, seen } = write
   const followupId = followupIdOf(write)
   const isKnown =
     (!alert_uuid || isTrusted(alert_uuid, alert_id)) &&
@@ -147,27 +227,34 @@ export async function prepareWrite(
   if (isKnown && !seen) return { write }
 
   const answer = await alertApiRequest('GET', `/alerts/${alert_id}/case-file`, { uid })
-  const file = answer.body?.data as CaseFile | null | undefined
-  if (alert_uuid && (answer.status === 404 || isSomebodyElses(file?.alert, alert_uuid))) {
+  if (isUnreachable(answer)) return { answer }
+  const file = answer.ok ? (answer.body?.data as CaseFile | null | undefined) : null
+  const isStranger = Boolean(alert_uuid) && isSomebodyElses(file?.alert, alert_uuid!)
+  const isMissing = Boolean(alert_uuid) && answer.status === 404
+  if (isStranger || isMissing) {
     const id = await findAgain(write)
-    if (!id || id === alert_id) return { answer: lost() }
-    renumberWrites(alert_uuid, id)
-    return prepareWrite(renumbered(write, id))
+    if (id && id !== alert_id) {
+      renumberWrites(alert_uuid!, id)
+      return prepareWrite(renumbered(write, id))
+    }
   }
-  if (!answer.ok) return { answer }
-  if (!file) return { answer: noAnswer('Unreadable answer') }
+  if (isStranger) return { answer: await lost(write) }
+  if (!file) return { write, isMissing }
   noteNumbersOf(file)
 
-  const objection = objectionTo(write, file)
+  const all = compared(write, file)
+  // Of a closing the server is asked all the same: where a colleague was quicker, its note has still to be kept.
+  if (write.was_sent && kind !== 'close' && isSoAlready(write, file))
+    return { answer: { ok: true, status: 200, body: null } }
+  if (followup_uuid && followupId && all.followup.there.id == null)
+    return { answer: refused('The server no longer has this follow-up.') }
+  const objection = seen && objectionTo(write, all)
   if (objection) return { answer: refused(objection) }
   if (kind === 'outcome.record' && seen) {
-    const body = outcomeNow(write, file)
-    return typeof body === 'string' ? { answer: refused(body) } : { write: { ...write, body } }
+    const { before, own, there } = all.outcome
+    return { write: { ...write, body: { ...write.body, ...merge(before, own, there) } } }
   }
-  if (!followup_uuid || !followupId) return { write }
-  const there = file.followups?.find(({ client_uuid }) => client_uuid === followup_uuid)
-  if (there?.id == null) return { answer: refused(t('The server no longer has this follow-up.')) }
-  if (!isOwed(there) && isOtherwise(['status'], there, seen?.followup, shows?.followup))
-    return { answer: refused(t('Somebody else has finished this follow-up meanwhile.')) }
-  return { write: { ...write, path: write.path.replace(`/${followupId}`, `/${there.id}`) } }
+  return followup_uuid && followupId
+    ? { write: { ...write, path: write.path.replace(`/${followupId}`, `/${all.followup.there.id}`) } }
+    : { write }
 }

@@ -145,7 +145,7 @@ export function useCloseWizard({ isOpen, caseFile, lifecycle, leave }: Host) {
   }
 
   return {
-    alertId: () => lifecycle().id,
+    lifecycle,
     step,
     intent,
     outcome,
