@@ -4,14 +4,20 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { accountsOf } from '@server/accounts'
 import { startServer, type RunningServer } from '@server/app'
+import { openCase, updateCase } from '@server/domain/cases'
 import { storeScreening } from '@server/domain/screenings'
 import type { Role } from '@/access/roles'
-import { dbDelete, dbGetAll } from '@/db/operations'
+import { newUuid } from '@/core/ids'
+import { dbDelete, dbGet, dbGetAll } from '@/db/operations'
 import { STORE_KEY_PATHS, STORE_NAMES } from '@/db/schema'
 import { takeOverQueueChanges } from '@/frames/referrals/queueChanges'
+import { openRegister } from '@/frames/register/openRegister'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { buildScreening } from '@/records/primaryScreening'
 import { readReferralQueue } from '@/screens/primary/capture/waitingReferrals'
+import { CASES } from '@/screens/reports/data/sources'
+import { NO_FILTERS as ALL_CASES } from '@/screens/secondary/register/caseFilters'
+import { caseRegister } from '@/screens/secondary/register/caseRegister'
 
 /* What a phone that goes from hand to hand knows of the server's records. */
 
@@ -66,4 +72,54 @@ it('a traveller who waits is in the queue of the next officer, whoever asked bef
   await takeOverQueueChanges(() => true)
   const { queue } = await readReferralQueue(accountOf('POE_SECONDARY').poe_code!, 'OPEN', 50)
   expect(queue.map(({ referral }) => referral.traveler_full_name)).toEqual(['Waits at the airport'])
+})
+
+const readReport = () =>
+  CASES.fetchRest(signedIn, { period: '30d', from: '2026-02-08', isWanted: () => true, onPage: () => {} })
+async function readRegister() {
+  const register = openRegister(caseRegister, { ...ALL_CASES })
+  await register.reload()
+  await register.changes.pullNow()
+}
+
+it.each<[when: string, before: () => Promise<unknown>]>([
+  ['after a report', readReport],
+  [
+    "after a supervisor's report",
+    async () => {
+      signIn('DISTRICT_SUPERVISOR')
+      await readReport()
+      signIn('POE_SECONDARY')
+    },
+  ],
+  [
+    'after its mark was cleared',
+    async () => {
+      await readReport()
+      for (const { client_batch_uuid } of await dbGetAll('sync_batches'))
+        await dbDelete('sync_batches', client_batch_uuid)
+      await readRegister()
+      localStorage.removeItem('qb_ssr_last_server_sync')
+    },
+  ],
+])('a register that is opened %s keeps no old state', async (_when, before) => {
+  signIn('POE_SECONDARY')
+  const cases = Array.from({ length: 120 }, (_, at) =>
+    openCase(server.database, {
+      client_uuid: newUuid(),
+      primary_screening_id: captured('POE_PRIMARY', `Traveller ${at}`).screening.client_uuid,
+      opened_by_user_id: accountOf('POE_SECONDARY').id,
+      opened_at: new Date(NOON - at * 60_000).toISOString(),
+    })!,
+  )
+  const oldest = cases.at(-1)!
+  await before()
+  expect(await dbGet('secondary_screenings', oldest.client_uuid)).toMatchObject({ case_status: 'OPEN' })
+  minutesPass(30)
+  updateCase(server.database, oldest, { case_status: 'IN_PROGRESS' })
+  minutesPass(30)
+  await readRegister()
+  expect(await dbGet('secondary_screenings', oldest.client_uuid)).toMatchObject({
+    case_status: 'IN_PROGRESS',
+  })
 })

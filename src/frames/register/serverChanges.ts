@@ -6,7 +6,8 @@ import type { Listed } from '@/core/http'
 import { parseRecordTime, toRecordTime } from '@/core/recordTime'
 import { readText, writeText } from '@/core/storage'
 import { storeRevision } from '@/db/changes'
-import type { StoreName } from '@/db/schema'
+import { dbGetAll } from '@/db/operations'
+import { STORES, type StoreName } from '@/db/schema'
 import { useOnline } from '@/frames/useOnline'
 import { shortlyBefore, timeOnServer } from '@/sync/serverTime'
 
@@ -35,6 +36,19 @@ interface Pull {
 
 const monthBefore = (time: string) =>
   toRecordTime(new Date((parseRecordTime(time)?.getTime() ?? 0) - 30 * DAY_MS))
+
+/** Under it the reports keep up to when they have taken over a store's changes. */
+export const takenKey = (store: StoreName, ...whose: unknown[]): string =>
+  ['server-records', store, ...whose].join(':')
+
+/** From then on the copies that reports have brought may be out of date; null where there are none. */
+async function oldestReport(store: StoreName): Promise<string | null> {
+  const kept = (await dbGetAll(STORES.SYNC_BATCHES)) as { client_batch_uuid: string; mark?: string | null }[]
+  const marks = kept.flatMap(({ client_batch_uuid, mark }) =>
+    mark && client_batch_uuid.startsWith(takenKey(store, '')) ? [mark] : [],
+  )
+  return marks.sort()[0] ?? null
+}
 
 /** Brings what changed on the server into a register. An interrupted pull goes on where it stopped. */
 export function createChangePull<Item extends { updated_at?: unknown }>(source: ChangeSource<Item>) {
@@ -66,7 +80,10 @@ export function createChangePull<Item extends { updated_at?: unknown }>(source: 
   async function pullChanges(): Promise<boolean> {
     const area = areaOf(readSignedInUser())
     const held = readText(cursorKey)
-    const since = readText(areaKey) === area ? held : null
+    const heldFor = readText(areaKey)
+    const isFirst = held === null && heldFor === null
+    const own = heldFor === area ? held : null
+    const since = isFirst ? await oldestReport(store) : own
     const pull = interrupted?.since === since ? interrupted : { since, begun: null, page: 1, taken: 0 }
     interrupted = pull
     const revision = storeRevision(store)
@@ -74,7 +91,7 @@ export function createChangePull<Item extends { updated_at?: unknown }>(source: 
     interrupted = null
     const { begun } = pull
     // Nobody knows since when this device has missed changes.
-    const isBehind = since === null && held !== null && begun !== null
+    const isBehind = since === null && !isFirst && begun !== null
     if (begun) {
       writeText(cursorKey, isBehind ? monthBefore(begun) : begun)
       writeText(areaKey, area)

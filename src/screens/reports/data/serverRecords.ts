@@ -6,6 +6,7 @@ import { listedIn, requestJson, type RequestOptions } from '@/core/http'
 import { nowTimestamp, toRecordTime } from '@/core/recordTime'
 import { dbGet, dbPut } from '@/db/operations'
 import { STORES, type StoreName } from '@/db/schema'
+import { takenKey } from '@/frames/register/serverChanges'
 import { shortlyBefore, timeOnServer } from '@/sync/serverTime'
 import { utcDay } from './period'
 
@@ -87,7 +88,7 @@ export function createServerRecords<Item extends { client_uuid?: string; updated
   let last: Promise<unknown> = Promise.resolve()
 
   async function takenBy(user: Partial<SessionRecord>): Promise<Taken> {
-    const client_batch_uuid = ['server-records', store, user.id, areaOf(user)].join(':')
+    const client_batch_uuid = takenKey(store, user.id, areaOf(user))
     const kept = known.has(client_batch_uuid) ? null : await dbGet(STORES.SYNC_BATCHES, client_batch_uuid)
     const stored = known.get(client_batch_uuid) ?? (kept as Taken | null)
     const isRecent = (stored?.asOf ?? '~') > utcDay(Date.now() - LONGEST_ABSENCE_DAYS * DAY_MS)
