@@ -1,6 +1,7 @@
 import { watch } from 'vue'
 import type { Router } from 'vue-router'
 import { onPageEvent } from '@/core/pageEvents'
+import { codeText } from '@/core/text'
 import { dbGet } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
@@ -18,7 +19,10 @@ function outcomeOf(record: SecondaryCase | null): string {
 }
 
 /** What is said of a case that the officer may want to see. */
-const wordsFor = (kind: Exclude<CaseNotice['kind'], 'voided'>, record: SecondaryCase | null) => {
+const wordsFor = (
+  { kind, found = [] }: CaseNotice & { kind: Exclude<CaseNotice['kind'], 'voided'> },
+  record: SecondaryCase | null,
+) => {
   switch (kind) {
     case 'overtaken':
       return {
@@ -42,11 +46,20 @@ const wordsFor = (kind: Exclude<CaseNotice['kind'], 'voided'>, record: Secondary
           name: nameOf(record),
         }),
       }
+    case 'found':
+      return {
+        title: t('A colleague found what you had ruled out'),
+        message: tWith('{name}: {findings}. This holds until somebody takes it back in the case.', {
+          name: nameOf(record),
+          findings: found.map(codeText).join(', '),
+        }),
+      }
   }
 }
 
 /** Tells of one notice; gives the page to go to, when the officer wants to see the case. */
-async function tellOf({ kind, caseUuid }: CaseNotice) {
+async function tellOf(notice: CaseNotice) {
+  const { kind, caseUuid } = notice
   const record = await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null)
   if (kind === 'voided') {
     const message = tWith(
@@ -57,7 +70,7 @@ async function tellOf({ kind, caseUuid }: CaseNotice) {
     return null
   }
   const isToBeSeen = await confirmDialog({
-    ...wordsFor(kind, record),
+    ...wordsFor({ ...notice, kind }, record),
     confirm: t('See the case'),
     cancel: t('OK'),
   })

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { changedFields, contradictions, isSame, merge, withArrived } from './merge'
+import { changedFields, contradictions, foundSince, isSame, merge, withArrived } from './merge'
 
 const rows = (...codes: string[]) => codes.map((symptom_code) => ({ symptom_code, is_present: 1 }))
 
@@ -46,6 +46,29 @@ describe('merge', () => {
     }))
     expect(merge({ visits: [] }, { visits }, { visits: [] }).visits).toHaveLength(2)
   })
+})
+
+/** Present or absent; nothing where nobody has assessed it. */
+const assessed = (symptom_code: string, is_present: number | null) => ({
+  symptoms: is_present === null ? [] : [{ symptom_code, is_present }],
+})
+
+it.each([
+  ['an older "No" deletes no finding', 'bleeding', null, 0, 1, 1],
+  ['nor does taking back the older "No"', 'bleeding', 0, null, 1, 1],
+  ['a finding replaces a "No"', 'bleeding', null, 1, 0, 1],
+  ['whoever has seen a finding may take it back', 'bleeding', 1, 0, 1, 0],
+  ['and may no longer say anything of it', 'bleeding', 1, null, 1, null],
+  ['fever marks go with the reading', 'high_fever', null, 0, 1, 0],
+])('%s', (_name, sign, was, own, other, expected) => {
+  const [base, mine, theirs] = [was, own, other].map((answer) => assessed(sign, answer))
+  const merged = merge(base, mine!, theirs!)
+  expect(merged).toEqual(assessed(sign, expected))
+  const isOwnGone = own === 0 && expected === 1
+  expect(foundSince(mine!, merged)).toEqual(isOwnGone ? [sign] : [])
+  expect(contradictions(base, mine!, theirs!)).toEqual(
+    own === expected && was !== other && own !== other ? ['symptoms'] : [],
+  )
 })
 
 it('knows what was changed, and where two changed the same', () => {

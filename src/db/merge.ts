@@ -94,6 +94,16 @@ function asIn(mine: unknown, rows: Fields): unknown {
   return [...names].filter((name) => name in rows).map((name) => rows[name])
 }
 
+/** Whether a row tells of a sign or an exposure. Fever marks say nothing by themselves: they go with the reading. */
+const isFound = (row: unknown): boolean =>
+  isFields(row) &&
+  !String(row.symptom_code).endsWith('fever') &&
+  (row.is_present === 1 || row.response === 'YES')
+
+/** Whether somebody has found what the other did not know of: no "No" takes that back unseen. */
+const isGraver = (was: unknown, own: unknown, other: unknown): boolean =>
+  isFound(other) && !isFound(was) && !isFound(own)
+
 /** `theirs` with everything on top that was changed from `base` to `mine`. */
 export function merge<T extends object>(base: object | null | undefined, mine: T, theirs: object): T {
   const [was, own, other] = [(base ?? {}) as Fields, mine as Fields, theirs as Fields]
@@ -102,6 +112,7 @@ export function merge<T extends object>(base: object | null | undefined, mine: T
   const changed = changedFields(was, own)
   const lists = Object.keys(own).filter((field) => Array.isArray(own[field]) && field in other)
   for (const field of new Set([...changed, ...lists])) {
+    if (isGraver(was[field], own[field], other[field])) continue
     const parts = partsOf(was[field], own[field], other[field])
     if (parts) merged[field] = asIn(own[field], merge(...parts))
     else if (changed.includes(field)) put(merged, field, own[field])
@@ -121,10 +132,23 @@ export function withArrived(base: object, sent: object, theirs: object): object 
   return known
 }
 
-/** What both sides have changed, each to something else. */
+/** What both sides have changed, each to something else, and `mine` holds. */
 export const contradictions = (base: object | null | undefined, mine: object, theirs: object): string[] =>
   changedFields(base, mine).filter((field) => {
     const [was, own, other] = [base ?? {}, mine, theirs].map((record) => (record as Fields)[field])
+    if (isGraver(was, own, other)) return false
     const parts = partsOf(was, own, other)
     return parts ? contradictions(...parts).length > 0 : !isSame(was, other) && !isSame(own, other)
   })
+
+/** The signs and exposures that were ruled out in `mine`, and are found `now`. */
+export function foundSince(mine: object, now: object): string[] {
+  const [own, held] = [mine, now].map((state) =>
+    ['symptoms', 'exposures'].flatMap((list) => Object.values((state as Fields)[list] ?? {}) as Fields[]),
+  )
+  const codeOf = ({ symptom_code, exposure_code }: Fields) => String(symptom_code ?? exposure_code)
+  const ruledOut = own!
+    .filter(({ is_present, response }) => is_present === 0 || response === 'NO')
+    .map(codeOf)
+  return held!.filter((row) => isFound(row) && ruledOut.includes(codeOf(row))).map(codeOf)
+}

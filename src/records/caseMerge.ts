@@ -1,6 +1,6 @@
 import { newUuid } from '@/core/ids'
 import { inTransaction, type WriteTransaction } from '@/db/operations'
-import { changedFields, contradictions, isSame, merge, withArrived } from '@/db/merge'
+import { changedFields, contradictions, foundSince, isSame, merge, withArrived } from '@/db/merge'
 import { getDeviceId } from '@/db/device'
 import type { CaseAlert, SecondaryCase } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
@@ -68,6 +68,8 @@ export interface LaidCase {
   news: string[]
   /** What both have changed, each to something else. This device's entry holds. */
   contradicted: string[]
+  /** The signs and exposures that were ruled out here. A colleague has found them: that holds. */
+  found: string[]
 }
 
 const isSharedNow = ({ server_version, device_id }: SecondaryCase, { record_version }: ServerCaseCopy) =>
@@ -110,7 +112,12 @@ export function layUnder(asked: SecondaryCase, answer: ServerCaseCopy): Promise<
         rows,
         merged,
       )
-      return { record, news: changedFields(mine, merged), contradicted: contradictions(base, mine, theirs) }
+      return {
+        record,
+        news: changedFields(mine, merged),
+        contradicted: contradictions(base, mine, theirs),
+        found: foundSince(mine, merged),
+      }
     },
   )
 }
@@ -158,6 +165,7 @@ async function layOver(
     record: await storeState(transaction, changed, rows, merged),
     news: changedFields(mine, merged),
     contradicted: contradictions(base, mine, there),
+    found: foundSince(mine, merged),
   }
 }
 

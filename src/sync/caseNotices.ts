@@ -1,6 +1,12 @@
 import { emitPageEvent } from '@/core/pageEvents'
 import { readJson, writeJson } from '@/core/storage'
+import { foundSince } from '@/db/merge'
+import { dbGet, dbGetByIndex } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
+import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
+import { CASE_LISTS } from '@/records/caseFields'
+import { isFinished } from '@/records/caseOutcome'
 
 /* What others did to a case while an officer of this phone worked on it, until that officer has heard of it. */
 
@@ -11,10 +17,13 @@ export interface CaseNotice {
   /**
    * "overtaken": somebody else had finished it first. "voided": the traveller's screening was. "decided-without": it
    * was finished without findings that a colleague had entered. "contradicted": both entered something else.
+   * "found": a colleague found what he had ruled out.
    */
-  kind: 'overtaken' | 'voided' | 'decided-without' | 'contradicted'
+  kind: 'overtaken' | 'voided' | 'decided-without' | 'contradicted' | 'found'
   caseUuid: string
   userId: number | null
+  /** The signs and exposures that were found. */
+  found?: string[]
 }
 
 /** Whether a notice says what another one has said, or more. */
@@ -33,9 +42,31 @@ export const officerOf = ({ saved_by_user_ids, opened_by_user_id }: SecondaryCas
   saved_by_user_ids?.at(-1) ?? opened_by_user_id
 
 export function noteForOfficer(notice: CaseNotice): void {
-  const others = readAll().filter((each) => !covers(notice)(each))
-  writeJson(STORAGE_KEY, [...others, notice].slice(-MOST_KEPT))
+  const all = readAll()
+  const others = all.filter((each) => !covers(notice)(each))
+  const told = all.filter(covers(notice)).flatMap(({ found = [] }) => found)
+  const found = [...new Set([...told, ...(notice.found ?? [])])]
+  writeJson(STORAGE_KEY, [...others, { ...notice, found }].slice(-MOST_KEPT))
   emitPageEvent('case-notice')
+}
+
+/** Tells an officer of what he had ruled out and a colleague has found. */
+export function noteFound(caseUuid: string, userId: number | null, found: string[]): void {
+  if (found.length) noteForOfficer({ kind: 'found', caseUuid, userId, found })
+}
+
+/** Takes over what others did to a case of which nothing waits here, and tells whose "No" gave way to that. */
+export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string): Promise<void> {
+  const { client_uuid: caseUuid } = copy
+  const [symptoms, exposures] = await Promise.all(
+    [CASE_LISTS.symptoms, CASE_LISTS.exposures].map((store) =>
+      dbGetByIndex(store, 'secondary_screening_id', caseUuid),
+    ),
+  )
+  const isTaken = await storeCaseCopy(copy, referralUuid)
+  const stored = isTaken && (await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid))
+  if (stored && !isFinished(stored))
+    noteFound(caseUuid, officerOf(stored), foundSince({ symptoms, exposures }, copy))
 }
 
 /** Tells all who worked on a case on this phone that another ending of it stands. */

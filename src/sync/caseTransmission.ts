@@ -13,7 +13,7 @@ import { isFinished } from '@/records/caseOutcome'
 import { casesOfReferral, type NamedReferral } from '@/records/casesOfReferral'
 import { followEnding, isOwnEnding } from '@/records/followedCase'
 import { SENT_LIST_NAMES, stateOf } from '@/records/caseState'
-import { noteForOfficer, noteOvertaken, officerOf } from './caseNotices'
+import { noteForOfficer, noteFound, noteOvertaken, officerOf, takeCaseCopy } from './caseNotices'
 import { findFirstCase, readCaseThere } from './caseOnServer'
 import { emitSyncEvent } from './events'
 import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from './recordState'
@@ -86,7 +86,7 @@ export const refreshCase = (caseUuid: string): Promise<SecondaryCase | null> =>
     const there = await readCaseThere(stored)
     if (there.kind !== 'there') return stored
     if (isFinished({ case_status: there.copy.case_status ?? 'OPEN' })) await follow(stored, there.copy)
-    else if (isUpToDate(stored)) await storeCaseCopy(there.copy)
+    else if (isUpToDate(stored)) await takeCaseCopy(there.copy)
     else tellOfColleague(await layUnder(stored, there.copy))
     return dbGet(STORE, caseUuid)
   })
@@ -302,10 +302,12 @@ const FINDINGS = ['symptoms', 'exposures', 'travel_countries', 'temperature_valu
 /** Nobody has decided on what he could not see, and nobody's entry gives way unheard. */
 function tellOfColleague(laid: LaidCase | null): void {
   if (!laid) return
-  const { record, news, contradicted } = laid
+  const { record, news, contradicted, found } = laid
   const isDecidedWithout = isFinished(record) && news.some((name) => FINDINGS.includes(name))
   const kind = isDecidedWithout ? 'decided-without' : contradicted.length ? 'contradicted' : null
-  if (kind) noteForOfficer({ kind, caseUuid: record.client_uuid, userId: officerOf(record) })
+  const { client_uuid: caseUuid } = record
+  if (kind) noteForOfficer({ kind, caseUuid, userId: officerOf(record) })
+  if (!isDecidedWithout) noteFound(caseUuid, officerOf(record), found)
 }
 
 /** This device opened a second case without knowing of the first: whatever was entered goes into that one. */

@@ -359,3 +359,81 @@ it('lays no saved entry over what a colleague has made of it since', async () =>
   })
   expect(early.state.profile.phone_number).toBe('+999991234999')
 })
+
+const CONTACT = 'CONTACT_DEAD_BODY'
+const answersOf = (form: CaseForm) => {
+  const [there] = casesOf(server.database).where('client_uuid', form.state.caseUuid!)
+  const sign = there!.symptoms.find(({ symptom_code }) => symptom_code === 'bleeding')
+  const contact = there!.exposures.find(({ exposure_code }) => exposure_code === CONTACT)
+  return [sign?.is_present, contact?.response]
+}
+const answer = (phone: Phone, form: CaseForm, is_present: 0 | 1) =>
+  phone(async () => {
+    form.state.symptoms.bleeding!.is_present = is_present
+    await form.saveStep2AndNext()
+    const response = is_present ? 'YES' : 'NO'
+    form.state.exposures[CONTACT] = { exposure_code: CONTACT, response, details: null }
+    await form.saveStep3AndAnalyse()
+    await uploadsEnd(form)
+  })
+
+it.each(['first', 'last'])('lets no "No" delete what a colleague found who is heard %s', async (when) => {
+  const referral = refer()
+  const officers = ['poe_secondary', 'poe_admin'] as const
+  const [finder, other] = [await phoneOf(officers[0]), await phoneOf(officers[1])]
+  const forms = [await examine(finder, referral, false), await examine(other, referral, false)] as const
+  const enter = [() => answer(finder, forms[0], 1), () => answer(other, forms[1], 0)]
+  if (when === 'first') enter.reverse()
+  network.onLine = false
+  await enter[0]!()
+  network.onLine = true
+  await enter[1]!()
+  letMinutesPass(5)
+  for (const phone of [finder, other]) await phone(({ flushAll }) => flushAll())
+  expect(answersOf(forms[0])).toEqual([1, 'YES'])
+
+  // Only the one whose answer gave way hears of it, and may take it back.
+  const again = await open(other, referral)
+  expect(again.state.symptoms.bleeding).toMatchObject({ is_present: 1 })
+  const heard = (phone: Phone, username: string) =>
+    phone(async ({ caseNoticesFor }) => caseNoticesFor(findAccount(server.database, username)!.id))
+  const found = (await heard(other, officers[1])).filter(({ kind }) => kind === 'found')
+  expect(found).toMatchObject([{ found: ['bleeding', CONTACT] }])
+  expect(await heard(finder, officers[0])).not.toContainEqual(expect.objectContaining({ kind: 'found' }))
+  await answer(other, again, 0)
+  expect(answersOf(forms[0])).toEqual([0, 'NO'])
+})
+
+it('lets an officer correct himself while uploads get lost, and a sign that the first screening had proposed', async () => {
+  const phone = await phoneOf('poe_secondary')
+  const { screening } = storeScreening(server.database, {
+    client_uuid: crypto.randomUUID(),
+    captured_by_user_id: findAccount(server.database, 'poe_primary')!.id,
+    captured_at: new Date().toISOString(),
+    gender: 'MALE',
+    symptoms_present: 1,
+    quick_symptoms_json: '["bleeding"]',
+    traveler_full_name: 'John Roe',
+  })
+  const referral = referralsOf(server.database).where('screening_id', screening.id)[0]!.client_uuid
+  const form = await open(phone, referral)
+  expect(form.state.symptoms.bleeding).toMatchObject({ is_present: 1 })
+  await phone(async () => {
+    form.tapSymptom('bleeding')
+    await form.keepDraft()
+  })
+  const again = await open(phone, referral)
+  expect(again.state.symptoms.bleeding).toMatchObject({ is_present: 0 })
+  await answer(phone, again, 0)
+  for (const drop of ['after', 'before', 'after'] as const)
+    for (const is_present of [1, 0] as const) {
+      server.controls!.disturb({ path: '/sync', drop })
+      await answer(phone, again, is_present)
+    }
+  letMinutesPass(5)
+  await phone(async ({ flushAll, caseNoticesFor }) => {
+    await flushAll()
+    expect(caseNoticesFor(findAccount(server.database, 'poe_secondary')!.id)).toEqual([])
+  })
+  expect(answersOf(again)).toEqual([0, 'NO'])
+})

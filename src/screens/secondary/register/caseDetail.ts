@@ -1,8 +1,9 @@
 import { dbGet, dbGetByIndex } from '@/db/operations'
 import { STORES, type StoreRecord } from '@/db/schema'
 import { useOnline } from '@/frames/useOnline'
-import { storeCaseCopy, type StoredCase } from '@/records/caseCopy'
+import type { StoredCase } from '@/records/caseCopy'
 import { CASE_LIST_NAMES, CASE_LISTS, type CaseListName } from '@/records/caseFields'
+import { takeCaseCopy } from '@/sync/caseNotices'
 import { toCaseRow, type CaseRegisterRow } from './caseRow'
 import { fetchScreeningRecord, type LinkedReferral, type LinkedScreening } from './serverCases'
 
@@ -59,7 +60,7 @@ async function askServer(row: CaseRegisterRow, update: Update): Promise<void> {
   const answer = await fetchScreeningRecord(row.id!)
   // A server restored from a backup may have given the number to a stranger.
   if (answer?.client_uuid !== row.client_uuid) return
-  await storeCaseCopy(answer).catch(() => false)
+  await takeCaseCopy(answer).catch(() => {})
   const held = await readCase(row.client_uuid)
   update((open) => ({
     ...open,

@@ -1,3 +1,4 @@
+import { markRaw } from 'vue'
 import { looksAfterArea } from '@/access/roles'
 import { readSignedInUser } from '@/access/session'
 import { resolveOwnCountryCode } from '@/core/deployment'
@@ -167,7 +168,7 @@ export async function followStored(state: CaseFormState, record: SecondaryCase):
   await resume(
     fresh,
     record,
-    signsSeen(state).filter((sign) => state.symptoms[sign]?.is_present !== null),
+    signsSeen(state).filter((sign) => state.symptoms[sign]?.is_present === 1),
   )
   const { caseUuid, caseRecord, viewOnly, currentResult } = state
   const isOlder = caseRecord && versionOf(record) < versionOf(caseRecord)
@@ -215,6 +216,8 @@ export function createCaseLoader(state: CaseFormState, { openCase, analyseAgain 
       if (!isCurrent()) return
       if (isNew) {
         adoptScreening(state)
+        // Whoever takes back a sign that was proposed has seen it.
+        state.shown = markRaw({ symptoms: formNow(state).symptoms })
         return
       }
       record = state.caseRecord

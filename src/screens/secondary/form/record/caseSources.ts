@@ -5,10 +5,10 @@ import { dbGet, safeDbPut } from '@/db/operations'
 import type { PrimaryScreening, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { asServerCopy } from '@/db/serverCopy'
+import { takeCaseCopy } from '@/sync/caseNotices'
 import { findCaseThere } from '@/sync/caseOnServer'
 import { storedCaseOf, transmitCase } from '@/sync/caseTransmission'
 import { isUpToDate } from '@/sync/recordState'
-import { storeCaseCopy } from '@/records/caseCopy'
 import { isFinished } from '@/records/caseOutcome'
 import { storeScreeningItems } from '@/records/screeningCopy'
 
@@ -87,7 +87,7 @@ export async function findCase(
   else {
     const there = await soon(findCaseThere(named))
     if (there?.kind !== 'there') return stored
-    await storeCaseCopy(there.copy, uuid).catch(() => false)
+    await takeCaseCopy(there.copy, uuid).catch(() => {})
   }
   return storedCaseOf(named)
 }

@@ -1,8 +1,9 @@
 import { markRaw } from 'vue'
 import { readJson, removeKey, writeJson } from '@/core/storage'
-import { isSame, merge } from '@/db/merge'
+import { foundSince, isSame, merge } from '@/db/merge'
 import { plainCopy } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
+import { noteFound } from '@/sync/caseNotices'
 import type { CaseFormState } from '../caseFormState'
 
 /** What officers typed and did not save, kept with the case until it is finished, for each of them alone. */
@@ -66,6 +67,7 @@ export function draftOf({ form_draft }: SecondaryCase, officerId: number): Store
 /** Shows `fresh` with everything on top that was changed from one state of the form to another. */
 export function layOver(state: CaseFormState, fresh: FormDraft, from: object | null, to: FormDraft): void {
   const merged = merge(from, to, fresh)
+  if (state.caseUuid) noteFound(state.caseUuid, state.officerId, foundSince(to, merged))
   // Where nothing changes, no row moves under the officer's finger.
   if (!isSame(merged, formNow(state))) applyDraft(state, plainCopy(merged))
   state.shown = markRaw(fresh)
