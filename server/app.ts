@@ -11,6 +11,7 @@ import { prepareDemoCase } from './demoCase'
 import { demoPasses, prepareDemoPasses } from './demoPasses'
 import { prepareGeography } from './domain/geography'
 import { prepareTemplates } from './domain/reportTemplates'
+import { plainAnswers } from './plain/plainAnswers'
 import type { Resource, ResetMail, ServerParts } from './resource'
 import { activity } from './resources/activity'
 import { aggregated } from './resources/aggregated'
@@ -70,9 +71,10 @@ interface AppOptions extends ServerParts {
   /** The built application. */
   siteDir?: string
   controls?: TestControls | null
+  isPlain?: boolean
 }
 
-function createApp({ siteDir = BUILT_APPLICATION, controls, ...parts }: AppOptions): Hono {
+function createApp({ siteDir = BUILT_APPLICATION, controls, isPlain, ...parts }: AppOptions): Hono {
   const api = new Hono()
   api.use(
     cors({
@@ -84,12 +86,14 @@ function createApp({ siteDir = BUILT_APPLICATION, controls, ...parts }: AppOptio
     }),
   )
   // The clock by which records are dated: clients ask by it for what has changed since.
-  api.use(async (c, next) => {
-    await next()
-    c.header('Date', new Date().toUTCString())
-  })
+  if (!isPlain)
+    api.use(async (c, next) => {
+      await next()
+      c.header('Date', new Date().toUTCString())
+    })
   api.use(bodyLimit({ maxSize: LARGEST_BODY, onError: (c) => refused(c, 413, 'The request is too large.') }))
   if (controls) api.use(controls.middleware)
+  if (isPlain) api.use(plainAnswers(parts.database))
   for (const addTo of RESOURCES) addTo(api, parts)
   api.all('*', (c) => refused(c, 404, 'There is nothing at this address.'))
   api.onError((error, c) => {
@@ -114,6 +118,8 @@ export interface ServerOptions {
   /** Puts one finished case with its alert into an empty server, and travellers' health passes into any. */
   demoCase?: boolean
   testControls?: boolean
+  /** Gives no more than it must, for tests. */
+  isPlain?: boolean
   /** Delivers a password-reset code. */
   sendMail?: (mail: ResetMail) => void
 }
@@ -143,6 +149,7 @@ export async function startServer(options: ServerOptions) {
     database,
     siteDir: options.siteDir,
     controls,
+    isPlain: options.isPlain,
     sendMail(mail) {
       controls?.noteMail(mail)
       options.sendMail?.(mail)

@@ -12,6 +12,7 @@ const {
   DEMO_PASSWORD,
   DEMO_CASE,
   TEST_CONTROLS,
+  PLAIN_SERVER,
   APP_ADDRESS,
 } = process.env
 const mailDir = join(DATA_DIR, 'mail')
@@ -30,6 +31,7 @@ const server = await startServer({
   demoPassword: DEMO_PASSWORD,
   demoCase: DEMO_CASE !== '0',
   testControls: TEST_CONTROLS === '1',
+  isPlain: PLAIN_SERVER === '1',
   sendMail,
 }).catch((error: NodeJS.ErrnoException) => {
   console.error(

@@ -149,6 +149,10 @@ const aliasesOf = (database: Database) => database.table<ReferralAlias>('referra
 export const caseOfReferral = (database: Database, referral?: ServerReferral): ServerCase | undefined =>
   referral && casesOf(database).where('referral_id', referral.id).at(-1)
 
+/** Whether a referral is known here by this uuid only because its device said so when it opened the case. */
+export const isNameOfDevice = (database: Database, uuid: string): boolean =>
+  aliasesOf(database).where('uuid', uuid).length > 0
+
 /** The referral of this number or uuid, the server's own or a device's. */
 export function findReferral(database: Database, reference: unknown): ServerReferral | undefined {
   const referrals = referralsOf(database)
