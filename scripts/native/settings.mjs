@@ -84,14 +84,26 @@ function withPrivacyInfo(project) {
   }, added)
 }
 
+/** Stores and phones tell two releases apart by a number, which may only rise: 2.1.3 has 2001003. */
+function numberOf(version) {
+  const [major, minor, patch] = version.split('.').map((part) => Number.parseInt(part, 10))
+  return (major * 1000 + minor) * 1000 + patch
+}
+const withNumber = (text, version, place) =>
+  text.replace(place, (_, start, number) => start + Math.max(number, numberOf(version)))
+
 /** The projects' files, each with what has to hold in it. */
 export const settingsFor = (version) => ({
   'android/app/src/main/AndroidManifest.xml': manifest,
-  'android/app/build.gradle': (text) => text.replace(/versionName ".*"/g, `versionName "${version}"`),
+  'android/app/build.gradle': (text) =>
+    withNumber(text, version, /(versionCode )(\d+)/g).replace(
+      /versionName ".*"/g,
+      `versionName "${version}"`,
+    ),
   'ios/App/App/Info.plist': infoPlist,
   'ios/App/Podfile': podfile,
   'ios/App/App.xcodeproj/project.pbxproj': (text) =>
-    withPrivacyInfo(text)
+    withNumber(withPrivacyInfo(text), version, /(CURRENT_PROJECT_VERSION = )(\d+)(?=;)/g)
       .replace(/(IPHONEOS_DEPLOYMENT_TARGET = )([\d.]+)/g, (_, start, target) => start + atLeast(target))
       .replace(/MARKETING_VERSION = .*;/g, `MARKETING_VERSION = ${version};`),
 })
