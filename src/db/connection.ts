@@ -85,6 +85,8 @@ async function open(): Promise<IDBPDatabase> {
     openDB(APP_CONFIG.DB_NAME, target, {
       upgrade(upgraded, old, _next, transaction) {
         noteLife()
+        // Of a failure the opening itself tells.
+        transaction.done.catch(() => {})
         if (!old) emitPageEvent('database-created')
         for (const name of STORE_NAMES) {
           const { key, indexes } = STORE_CATALOGUE[name]
