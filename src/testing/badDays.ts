@@ -7,11 +7,21 @@ import { startServer } from '@server/app'
 import { HOUR_MS } from '@/core/durations'
 import { atStandstill, beginOwnTime } from './ownTime'
 import { createArea, loadAnew, workWith, type PageGlobals } from './phones'
-import { chanceFrom } from './storm'
 
 /* Phones on which everything goes wrong that can, in a time of its own: see `ownTime`. */
 
 export const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
+
+/** Repeatable chance (mulberry32). */
+function chanceFrom(seed: number) {
+  let state = seed
+  return () => {
+    state = (state + 0x6d2b79f5) | 0
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4_294_967_296
+  }
+}
 
 /** A day that goes the same way whenever it is played: with its own chance, names and times, and a server. */
 export async function beginDay(seed: number, morning: string) {
@@ -94,10 +104,12 @@ export interface BadDays {
   serve: (request: Request) => Promise<Response> | Response
   /** How far the phone's clock is ahead. */
   clockErrorMs?: number
+  /** How often a page is closed at one of its steps. */
+  closings?: number
 }
 
 /** A phone with a network that loses questions and answers, and with pages that may be closed at any step. */
-export function createPhone({ chance, isOver, serve, clockErrorMs = 0 }: BadDays) {
+export function createPhone({ chance, isOver, serve, clockErrorMs = 0, closings = 0.0004 }: BadDays) {
   const network = { onLine: true }
   const device = {
     indexedDB: new IDBFactory(),
@@ -131,7 +143,7 @@ export function createPhone({ chance, isOver, serve, clockErrorMs = 0 }: BadDays
     let isClosed = false
     /** Once it is closed, nothing that it began goes on. */
     const goesOn = () => {
-      if (!isClosed && goesWrong(0.0004)) {
+      if (!isClosed && goesWrong(closings)) {
         isClosed = true
         close()
       }
