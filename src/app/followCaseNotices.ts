@@ -18,9 +18,20 @@ function outcomeOf(record: SecondaryCase | null): string {
   return [nameOf(record), disposition && t(disposition), record?.risk_level].filter(Boolean).join(' · ')
 }
 
+const YET_TO_FINISH = {
+  voided: [
+    'Screening voided',
+    'The first screening of {name} was voided while you examine the traveller. The case stays open: finish it.',
+  ],
+  cancelled: [
+    'Referral cancelled',
+    'The referral of {name} was cancelled while you examine the traveller. The case stays open: finish it.',
+  ],
+} as const
+
 /** What is said of a case that the officer may want to see. */
 const wordsFor = (
-  { kind, found = [] }: CaseNotice & { kind: Exclude<CaseNotice['kind'], 'voided'> },
+  { kind, found = [] }: CaseNotice & { kind: Exclude<CaseNotice['kind'], 'voided' | 'cancelled'> },
   record: SecondaryCase | null,
 ) => {
   switch (kind) {
@@ -61,12 +72,9 @@ const wordsFor = (
 async function tellOf(notice: CaseNotice) {
   const { kind, caseUuid } = notice
   const record = await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null)
-  if (kind === 'voided') {
-    const message = tWith(
-      'The first screening of {name} was voided while you examine the traveller. The case stays open: finish it.',
-      { name: nameOf(record) },
-    )
-    await noticeDialog(t('Screening voided'), message)
+  if (kind === 'voided' || kind === 'cancelled') {
+    const [title, message] = YET_TO_FINISH[kind]
+    await noticeDialog(t(title), tWith(message, { name: nameOf(record) }))
     return null
   }
   const isToBeSeen = await confirmDialog({

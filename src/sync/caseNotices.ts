@@ -17,9 +17,9 @@ export interface CaseNotice {
   /**
    * "overtaken": somebody else had finished it first. "voided": the traveller's screening was. "decided-without": it
    * was finished without findings that a colleague had entered. "contradicted": both entered something else.
-   * "found": a colleague found what he had ruled out.
+   * "found": a colleague found what he had ruled out. "cancelled": the traveller's referral was.
    */
-  kind: 'overtaken' | 'voided' | 'decided-without' | 'contradicted' | 'found'
+  kind: 'overtaken' | 'voided' | 'cancelled' | 'decided-without' | 'contradicted' | 'found'
   caseUuid: string
   userId: number | null
   /** The signs and exposures that were found. */

@@ -78,13 +78,16 @@ export interface CaseTransmission {
 export const transmitCase = (caseUuid: string, sender: CaseSender): Promise<CaseTransmission> =>
   inTurn(caseUuid, () => transmit(caseUuid, sender))
 
-/** Brings a case up to date with what others have done to it, without sending anything. Gives it as it is then. */
+/**
+ * Brings a case up to date with what others have done to it, without sending anything. Gives it as it is then; null
+ * without an answer.
+ */
 export const refreshCase = (caseUuid: string): Promise<SecondaryCase | null> =>
   inTurn(caseUuid, async () => {
     const stored = await dbGet(STORE, caseUuid)
     if (!stored || !serverIdOf(stored) || isFinished(stored)) return stored
     const there = await readCaseThere(stored)
-    if (there.kind !== 'there') return stored
+    if (there.kind !== 'there') return null
     if (isFinished({ case_status: there.copy.case_status ?? 'OPEN' })) await follow(stored, there.copy)
     else if (isUpToDate(stored)) await takeCaseCopy(there.copy)
     else tellOfColleague(await layUnder(stored, there.copy))

@@ -4,17 +4,20 @@ import { messageOf } from '@/core/errors'
 import { listedIn, requestJson, type Listed } from '@/core/http'
 import { toRecordTime } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
+import { getDeviceId } from '@/db/device'
+import { isSame } from '@/db/merge'
 import { inTransaction, plainCopy, type WriteTransaction } from '@/db/operations'
 import type { ReferralNotification, ReferralPriority, ReferralStatus, SecondaryCase } from '@/db/recordTypes'
 import { versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
-import { asServerCopy } from '@/db/serverCopy'
+import { asServerCopy, serverIdOf } from '@/db/serverCopy'
 import { isFinished } from '@/records/caseOutcome'
 import { casesNow } from '@/records/casesOfReferral'
 import { isLaterStep } from '@/records/referralOrder'
 import { HIGH_FEVER_C } from '@/records/temperature'
 import { callNotifier } from '@/services/callNotifier'
 import { noteForOfficer, officerOf } from '@/sync/caseNotices'
+import { refreshCase, transmitCase } from '@/sync/caseTransmission'
 import { isUpToDate } from '@/sync/recordState'
 import { noteServerTime, parseServerTime, serverNow } from '@/sync/serverTime'
 import { restoreCasesOf } from './hiding'
@@ -217,8 +220,13 @@ async function ownReferralOf(
   return undefined
 }
 
-const isVoidedThere = (item: ReferralItem): boolean =>
-  item.notification_status === 'CLOSED' && isFlagSet(item.is_voided_primary)
+/** Whether an officer of this phone has opened the case, or entered something in it. */
+const isWorkedOnHere = ({ device_id, saved_by_user_ids, form_draft }: SecondaryCase): boolean =>
+  device_id === getDeviceId() ||
+  Boolean(saved_by_user_ids?.length) ||
+  Object.values((form_draft ?? {}) as Record<string, { from?: object; to?: object }>).some(
+    ({ from, to }) => !isSame(from, to),
+  )
 
 /** The case that an officer of this phone has open on a referral. */
 async function openCaseOf(
@@ -226,16 +234,36 @@ async function openCaseOf(
   referral: ReferralNotification,
 ): Promise<SecondaryCase | null> {
   const held = await casesNow(transaction, referral)
-  return held.find((each) => !isFinished(each)) ?? null
+  return held.find((each) => !isFinished(each) && isWorkedOnHere(each)) ?? null
 }
 
-/** The server closes the referral of a voided screening. Whoever examines the traveller has yet to finish. */
+/** Why the server has closed it is not said. Whoever examines the traveller may have yet to finish. */
 const stillOpen = (item: ReferralItem): ReferralItem => ({
   ...item,
   notification_status: 'IN_PROGRESS',
   notification_closed_at: null,
   closed_at: null,
 })
+
+/**
+ * Where a colleague has finished the case, that holds, and closes the referral here too. Otherwise the
+ * referral was cancelled or its screening voided: its officer hears once that he has yet to finish.
+ */
+async function lookAtClosed(referralUuid: string, examined: SecondaryCase): Promise<void> {
+  const userId = officerOf(examined)
+  const { client_uuid: caseUuid } = examined
+  await transmitCase(caseUuid, { userId: userId ?? 0, codes: 'mapped' })
+  const now = await refreshCase(caseUuid)
+  // Without an answer the next list tells of it again.
+  if (!now || !serverIdOf(now) || isFinished(now)) return
+  const isVoided = await inTransaction([STORE], 'The closing was not noted', async (transaction) => {
+    const referral = await transaction.get(STORE, referralUuid)
+    if (referral?.status !== 'IN_PROGRESS' || referral.closed_at) return null
+    transaction.put(STORE, { ...referral, closed_at: serverNow() })
+    return Boolean(referral.is_voided_primary)
+  })
+  if (isVoided !== null) noteForOfficer({ kind: isVoided ? 'voided' : 'cancelled', caseUuid, userId })
+}
 
 /** Tells the phone of a traveller who waits. */
 const announce = (item: ReferralItem): Promise<void> =>
@@ -271,7 +299,7 @@ export async function writeToIdb(items: readonly ReferralItem[]): Promise<string
   const keys: string[] = []
   const arrived: ReferralItem[] = []
   const returned: ReferralNotification[] = []
-  const voided: SecondaryCase[] = []
+  const closed: [string, SecondaryCase][] = []
   const stores = [STORE, STORES.SECONDARY_SCREENINGS]
   await inTransaction(stores, 'referrals aborted', async (transaction) => {
     const keep = (next: ReferralNotification | null) => {
@@ -287,8 +315,9 @@ export async function writeToIdb(items: readonly ReferralItem[]): Promise<string
         const own = stored ? undefined : await ownReferralOf(transaction, item)
         const held = stored ?? own
         if (held?.deleted_reason === 'STALE') returned.push(held)
-        const examined = held && isVoidedThere(item) ? await openCaseOf(transaction, held) : null
-        if (examined && !held!.is_voided_primary) voided.push(examined)
+        const isClosed = item.notification_status === 'CLOSED'
+        const examined = held && isClosed ? await openCaseOf(transaction, held) : null
+        if (examined && !held!.closed_at) closed.push([held!.client_uuid, examined])
         const told = examined ? stillOpen(item) : item
         if (held) keep(mergedReferral(held, told))
         else {
@@ -302,7 +331,10 @@ export async function writeToIdb(items: readonly ReferralItem[]): Promise<string
   })
   for (const referral of returned) await restoreCasesOf(referral)
   for (const item of arrived) void announce(item)
-  for (const record of voided)
-    noteForOfficer({ kind: 'voided', caseUuid: record.client_uuid, userId: officerOf(record) })
+  // Nobody waits for it.
+  for (const [uuid, examined] of closed)
+    void lookAtClosed(uuid, examined).catch((error: unknown) =>
+      console.warn('[NQ] lookAtClosed', messageOf(error)),
+    )
   return keys
 }

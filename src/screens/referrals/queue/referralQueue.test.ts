@@ -3,15 +3,21 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
-import { openCase, updateCase } from '@server/domain/cases'
-import { referralsOf, screeningsOf, storeScreening, voidScreening } from '@server/domain/screenings'
+import { casesOf, openCase, updateCase } from '@server/domain/cases'
+import {
+  referralChange,
+  referralsOf,
+  screeningsOf,
+  storeScreening,
+  voidScreening,
+} from '@server/domain/screenings'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbAtomicWrite, dbDelete, dbGet, dbGetAll, dbPut, dbPutBatch } from '@/db/operations'
 import type { CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { buildScreening, captureScreening } from '@/records/primaryScreening'
-import { caseNoticesFor } from '@/sync/caseNotices'
+import { caseNoticesFor, forgetNotice } from '@/sync/caseNotices'
 import { flushAll, getPendingCounts } from '@/sync/engine'
 import type { QueueRow } from '@/frames/referrals/queueRow'
 import { createReferralActions } from './referralActions'
@@ -65,6 +71,8 @@ afterEach(async () => {
   rmSync(dataDir, { recursive: true })
 })
 
+/** Long enough for what nobody waits for. */
+const workEnds = () => new Promise((resolve) => setTimeout(resolve, 300))
 const letMinutesPass = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000)
 const values = (name: string, temperature = '') =>
   ({ direction: 'ENTRY', gender: 'FEMALE', temperature, symptomsPresent: true, signs: [], name }) as const
@@ -453,22 +461,48 @@ describe('opening and cancelling', () => {
     expect(told).toEqual(['Referral not yet synced — no server record to cancel.'])
   })
 
-  it('lets an officer finish the case of a traveller whose screening is voided meanwhile, and tells of it', async () => {
-    const { queue, made, opened, openReferralCase } = await withReferral()
-    const held = ownCase(made.client_uuid, { opened_by_user_id: officer.id })
-    await dbPut('secondary_screenings', held)
+  it.each(['voided', 'cancelled'])(
+    'lets an officer finish the case of a traveller whose referral is %s meanwhile, and tells of it once',
+    async (kind) => {
+      const { queue, made, opened, openReferralCase } = await withReferral()
+      const held = ownCase(made.client_uuid, { opened_by_user_id: officer.id })
+      await dbPut('secondary_screenings', held)
+      letMinutesPass(1)
+      const { database } = server
+      if (kind === 'voided')
+        voidScreening(database, screeningsOf(database).get(made.screening_id)!, 'Entered twice')
+      else database.write(...referralChange(database, made, 'CLOSED'))
+      const heard = () => caseNoticesFor(officer.id)
+      await queue.pullNow()
+      await vi.waitFor(() => expect(heard()).toMatchObject([{ kind, caseUuid: held.client_uuid }]))
+      forgetNotice(heard()[0]!)
+      await queue.loadReferralQueue()
+      await workEnds()
+      expect(heard()).toEqual([])
+      const row = queue.row('Ada Merrow')
+      expect(row).toMatchObject({ notification_status: 'IN_PROGRESS', is_voided_primary: kind === 'voided' })
+      await openReferralCase(row)
+      expect(opened).toHaveLength(1)
+      await dbPut('secondary_screenings', { ...held, case_status: 'DISPOSITIONED', record_version: 9 })
+      await queue.pullNow()
+      expect(queue.row('Ada Merrow').notification_status).toBe('CLOSED')
+    },
+  )
+
+  it('closes a referral whose case a colleague has finished, also when the first look at it gets lost', async () => {
+    const { queue, made } = await withReferral()
+    const { id, client_uuid } = caseElsewhere(made.id, 'IN_PROGRESS')
+    await dbPut('secondary_screenings', ownCase(made.client_uuid, { id, client_uuid }))
     letMinutesPass(1)
-    voidScreening(server.database, screeningsOf(server.database).get(made.screening_id)!, 'Entered twice')
+    updateCase(server.database, casesOf(server.database).get(id)!, { case_status: 'DISPOSITIONED' })
+    server.controls!.disturb({ path: '/screening-records/', drop: 'before' })
     await queue.pullNow()
+    await workEnds()
+    expect(queue.row('Ada Merrow').notification_status).toBe('IN_PROGRESS')
+    letMinutesPass(1)
     await queue.pullNow()
-    const row = queue.row('Ada Merrow')
-    expect(row).toMatchObject({ notification_status: 'IN_PROGRESS', is_voided_primary: true })
-    expect(caseNoticesFor(officer.id)).toMatchObject([{ kind: 'voided', caseUuid: held.client_uuid }])
-    await openReferralCase(row)
-    expect(opened).toHaveLength(1)
-    await dbPut('secondary_screenings', { ...held, case_status: 'DISPOSITIONED', record_version: 2 })
-    await queue.pullNow()
-    expect(queue.row('Ada Merrow').notification_status).toBe('CLOSED')
+    await vi.waitFor(() => expect(queue.row('Ada Merrow').notification_status).toBe('CLOSED'))
+    expect(caseNoticesFor(officer.id)).not.toContainEqual(expect.objectContaining({ kind: 'cancelled' }))
   })
 
   it('only hides a referral that is cancelled offline', async () => {
