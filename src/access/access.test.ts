@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { canAccess, canActOnRoutedAlert } from './permissions'
 import { isAdminLevel } from './roles'
-import { isInUserScope, roleScope } from './scope'
+import { isInUserScope, listedFor, roleScope, seenBy } from './scope'
 
 const as = (role_key: string) => ({ role_key })
 
@@ -46,7 +46,30 @@ describe('what lies in a scope', () => {
   it('falls back from the centre to the province, for the scope but not for the badges', () => {
     const user = { role_key: 'PHEOC_OFFICER', pheoc_code: '', province_code: 'P1' }
     expect(roleScope(user)).toMatchObject({ level: 'PHEOC', code: 'P1' })
+    expect(seenBy(user)({ province_code: 'P1', pheoc_code: '' })).toBe(true)
     expect(isInUserScope({ province_code: 'P1', pheoc_code: '' }, user)).toBe(false)
+  })
+
+  it.each([
+    ['NATIONAL_ADMIN', {}, { country_code: 'quelari' }, true],
+    ['NATIONAL_ADMIN', { country_code: 'QL' }, { country_code: 'QT' }, false],
+    ['DISTRICT_SUPERVISOR', { country_code: 'QL', district_code: 'D1' }, { country_code: 'QL' }, false],
+    ['DISTRICT_SUPERVISOR', { country_code: 'QL' }, { country_code: 'QL', district_code: null }, false],
+    [undefined, {}, { country_code: null }, false],
+  ])('%s with %o sees a stored copy of %o: %s', (role_key, codes, record, isSeen) => {
+    expect(seenBy({ role_key, ...codes })(record)).toBe(isSeen)
+  })
+
+  it('a row without codes is whose the server sent it to', () => {
+    const answer = {
+      ok: true,
+      body: { data: [{ district_code: null }, { district_code: 'D1', poe_code: 'A' }] },
+    }
+    const user = { role_key: 'DISTRICT_SUPERVISOR', district_code: 'D1' }
+    expect(listedFor(user, answer)!.items).toEqual([
+      { district_code: 'D1' },
+      { district_code: 'D1', poe_code: 'A' },
+    ])
   })
 
   it.each([

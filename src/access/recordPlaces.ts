@@ -1,5 +1,5 @@
 import type { ScopeCodes } from '@/db/recordTypes'
-import { isInUserScope } from './scope'
+import { seenBy } from './scope'
 import { readSignedInUser } from './session'
 
 const known = new Map<string, ScopeCodes>()
@@ -27,4 +27,4 @@ export function placeOf(record: Partial<ScopeCodes>): ScopeCodes {
 
 /** Those in which a user sees the records. */
 export const placesOfUser = (user = readSignedInUser()): ReadonlySet<ScopeCodes> =>
-  new Set([...known.values()].filter((place) => isInUserScope(place, user)))
+  new Set([...known.values()].filter(seenBy(user)))

@@ -1,5 +1,8 @@
 import { resolveOwnCountryCode } from '@/core/deployment'
-import { isKnownRole, POE_ROLES, type RoleHolder } from './roles'
+import { listedIn, type Listed, type RequestResult } from '@/core/http'
+import type { ScopeCodes } from '@/db/recordTypes'
+import { sameCountry } from './countryNames'
+import { isKnownRole, isNationalAdmin, POE_ROLES, type RoleHolder } from './roles'
 
 export interface ScopedUser extends RoleHolder {
   country_code?: string | null
@@ -47,13 +50,55 @@ function scopeField(role: string | null | undefined) {
   return 'country_code'
 }
 
+/** Where a record lies. */
+export const PLACE_CODES = [
+  'country_code',
+  'province_code',
+  'pheoc_code',
+  'district_code',
+  'poe_code',
+] as const
+
+/** Which code bounds what a user sees. His province may stand in for its PHEOC. */
+function boundOf(user: ScopedUser) {
+  const field = scopeField(user.role_key)
+  return field === 'pheoc_code' && !user.pheoc_code ? 'province_code' : field
+}
+
 /** Names the records that a user sees. */
 export function areaOf(user: ScopedUser): string {
-  const field = scopeField(user.role_key)
+  const field = boundOf(user)
   return `${field}:${user[field]}`
 }
 
-/** Whether a user sees a record. Unlike `roleScope`, no code stands in for a missing one. */
+const codeOf = (user: ScopedUser) => (isNationalAdmin(user) ? countryOf(user) : user[boundOf(user)])
+
+/** Which of the device's records a user sees in its lists: phones go from hand to hand. */
+export function seenBy(user: ScopedUser): (record: Partial<ScopeCodes>) => boolean {
+  const field = boundOf(user)
+  const code = codeOf(user)
+  if (!code) return () => false
+  return (record) =>
+    record[field] === code ||
+    (field === 'country_code' && (!record.country_code || sameCountry(record.country_code, code)))
+}
+
+/** What the server lists for a user lies in his area, also where it leaves out the code. */
+export function listedFor<Row extends object, More = unknown>(
+  user: ScopedUser,
+  answer: Pick<RequestResult, 'ok' | 'body'> | null,
+): (Listed<Row> & More) | null {
+  const listed = listedIn<Row, More>(answer)
+  const field = boundOf(user)
+  const code = codeOf(user)
+  if (!listed || !code) return listed
+  const items = listed.items.map((row) =>
+    (row as Partial<ScopeCodes>)[field] ? row : { ...row, [field]: code },
+  )
+  return { ...listed, items }
+}
+
+/** Whether a record counts in the menu's badges. Unlike in `seenBy`, no code stands in for a missing one. */
 export function isInUserScope(
   record: (Omit<ScopedUser, 'role_key'> & { deleted_at?: unknown }) | null | undefined,
   user: ScopedUser | null | undefined,

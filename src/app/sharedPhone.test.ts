@@ -11,6 +11,7 @@ import { newUuid } from '@/core/ids'
 import { dbDelete, dbGet, dbGetAll } from '@/db/operations'
 import { STORE_KEY_PATHS, STORE_NAMES } from '@/db/schema'
 import { takeOverQueueChanges } from '@/frames/referrals/queueChanges'
+import { createReferralQueue } from '@/frames/referrals/referralQueue'
 import { openRegister } from '@/frames/register/openRegister'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { buildScreening } from '@/records/primaryScreening'
@@ -72,6 +73,35 @@ it('a traveller who waits is in the queue of the next officer, whoever asked bef
   await takeOverQueueChanges(() => true)
   const { queue } = await readReferralQueue(accountOf('POE_SECONDARY').poe_code!, 'OPEN', 50)
   expect(queue.map(({ referral }) => referral.traveler_full_name)).toEqual(['Waits at the airport'])
+})
+
+async function shownQueue(online: boolean) {
+  const queue = createReferralQueue(() => online)
+  await queue.loadReferralQueue()
+  await queue.refreshIdbStats()
+  queue.stop()
+  const names = queue.state.rows.map((row) => row.traveler_full_name).sort()
+  return { names, open: queue.state.counts?.open }
+}
+
+it("counts what a supervisor's queue lists: his district, and whoever the server sent to him", async () => {
+  captured('POE_PRIMARY', 'In his district')
+  captured('SCREENER', 'Elsewhere')
+  const uncoded = {
+    notification_uuid: 'uncoded',
+    notification_id: 900,
+    traveler_full_name: 'Without a place',
+  }
+  const answer = { success: true, data: { items: [uncoded], total: 1, pages: 1 } }
+  signIn('NATIONAL_ADMIN')
+  expect(await shownQueue(true)).toEqual({ names: ['Elsewhere', 'In his district'], open: 2 })
+  server.controls!.disturb({ path: '/referral-queue', body: answer })
+  await takeOverQueueChanges(() => true)
+  signIn('DISTRICT_SUPERVISOR')
+  expect(await shownQueue(false)).toEqual({ names: ['In his district'], open: 1 })
+  server.controls!.disturb({ path: '/referral-queue', body: answer })
+  await takeOverQueueChanges(() => true)
+  expect(await shownQueue(false)).toEqual({ names: ['In his district', 'Without a place'], open: 2 })
 })
 
 const readReport = () =>

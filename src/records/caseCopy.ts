@@ -1,3 +1,4 @@
+import { PLACE_CODES } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { newUuid } from '@/core/ids'
@@ -62,6 +63,8 @@ function linksOf(item: CaseItem, stored: StoredCase | undefined) {
 function saidOf(item: CaseItem, stored: StoredCase | undefined): Partial<StoredCase> {
   return {
     ...(item as Partial<StoredCase>),
+    // A case that the server names no place for stays where it is.
+    ...Object.fromEntries(PLACE_CODES.map((code) => [code, item[code] || undefined])),
     ...linksOf(item, stored),
     server_id: item.id ?? undefined,
     opened_at: timeOf(item.opened_at),

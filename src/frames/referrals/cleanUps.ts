@@ -1,6 +1,6 @@
 import { sameCountry } from '@/access/countryNames'
 import { readSignedInUser } from '@/access/session'
-import { countryOf, isInUserScope } from '@/access/scope'
+import { countryOf } from '@/access/scope'
 import { messageOf } from '@/core/errors'
 import { inTransaction } from '@/db/operations'
 import type { ReferralNotification } from '@/db/recordTypes'
@@ -10,7 +10,7 @@ import { hasUnsentWork } from '@/db/serverCopy'
 import { casesOfReferral } from '@/records/casesOfReferral'
 import { sendScreeningAgain } from '@/sync/screeningTransmission'
 import { hidden, hideCase, restoreCasesOf, restored } from './hiding'
-import { deviceScope } from './queueScope'
+import { queueScope } from './queueScope'
 import type { ReferralItem } from './serverReferrals'
 import { findReferrals, summaryOf, type ReferralSummary } from './storedReferrals'
 
@@ -80,7 +80,7 @@ const scoreOf = ({ points, version }: ReferralSummary) => 2 * points + version
 /** Of several referrals of one screening the one that tells most stays. */
 export const purgeGhostDuplicates = (): Promise<void> =>
   swallowing('purgeGhostDuplicates', async () => {
-    const isTidied = deviceScope(readSignedInUser())
+    const isTidied = queueScope(readSignedInUser())
     const takesPart: Test = (each) =>
       each.isReferral && !each.isDeleted && each.traveller !== '' && isTidied(each)
     const best = new Map<string, ReferralSummary>()
@@ -111,7 +111,7 @@ export interface Snapshot {
 export const purgeStaleAgainstServer = ({ items, began }: Snapshot): Promise<void> =>
   swallowing('purgeStaleAgainstServer', async () => {
     const listed = new Set(items.flatMap((item) => [item.notification_uuid, item.primary_uuid]))
-    const user = readSignedInUser()
+    const isOwn = queueScope(readSignedInUser())
     const isGone: Test = (each) =>
       !each.isDeleted &&
       each.sync !== 'UNSYNCED' &&
@@ -119,7 +119,7 @@ export const purgeStaleAgainstServer = ({ items, began }: Snapshot): Promise<voi
       each.synced < began &&
       !listed.has(each.uuid) &&
       !listed.has(each.traveller) &&
-      isInUserScope(each, user)
+      isOwn(each)
     for (const each of await findReferrals(isGone)) {
       const cases = await casesOfReferral({ client_uuid: each.uuid, primary_screening_id: each.traveller })
       if (cases.some(hasUnsentWork)) continue

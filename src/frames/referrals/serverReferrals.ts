@@ -1,7 +1,8 @@
+import { listedFor, PLACE_CODES } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { messageOf } from '@/core/errors'
-import { listedIn, requestJson, type Listed } from '@/core/http'
+import { requestJson, type Listed } from '@/core/http'
 import { toRecordTime } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
 import { getDeviceId } from '@/db/device'
@@ -21,6 +22,7 @@ import { refreshCase, transmitCase } from '@/sync/caseTransmission'
 import { isUpToDate } from '@/sync/recordState'
 import { noteServerTime, parseServerTime, serverNow } from '@/sync/serverTime'
 import { restoreCasesOf } from './hiding'
+import { queueScope } from './queueScope'
 import { findReferrals } from './storedReferrals'
 
 /* The server's referrals, and how the device takes them over. */
@@ -72,12 +74,12 @@ export async function fetchQueuePage(
   cursor?: string | null,
   status: ReferralStatus | 'ALL' = 'ALL',
 ): Promise<QueuePage | null> {
-  const { id: user_id } = readSignedInUser()
-  if (!user_id) return null
+  const user = readSignedInUser()
+  if (!user.id) return null
   const since = cursor ? parseServerTime(cursor) : null
   const answer = await requestJson('/referral-queue', {
     query: {
-      user_id,
+      user_id: user.id,
       status,
       page,
       per_page: SERVER_PAGE_SIZE,
@@ -85,7 +87,7 @@ export async function fetchQueuePage(
     },
     timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
   })
-  const listed: QueuePage | null = listedIn(answer)
+  const listed: QueuePage | null = listedFor(user, answer)
   if (listed?.server_time) noteServerTime(listed.server_time)
   return listed
 }
@@ -107,7 +109,7 @@ export const mirrorRow = (item: ReferralItem & { notification_uuid: string }): R
     province_code: item.province_code || null,
     pheoc_code: item.pheoc_code || null,
     district_code: item.district_code || '',
-    poe_code: item.poe_code || readSignedInUser().poe_code || '',
+    poe_code: item.poe_code || '',
     primary_screening_id: String(item.primary_uuid || item.primary_screening_id || ''),
     created_by_user_id: null,
     notification_type: 'SECONDARY_REFERRAL',
@@ -185,15 +187,18 @@ const laidOver = (
 function mergedReferral(stored: ReferralNotification, item: ReferralItem): ReferralNotification | null {
   const version = item.record_version || 1
   const isOwn = stored.client_uuid !== item.notification_uuid
+  /** Whoever got it first may have needed none of them. */
+  const places = PLACE_CODES.filter((code) => item[code] && !stored[code])
   const hasNews =
     version > (stored.record_version ?? 0) ||
     (isOwn && stored.server_uuid !== item.notification_uuid) ||
     item.notification_status === 'CLOSED' ||
     (Boolean(item.notification_closed_at || item.closed_at) && !stored.closed_at) ||
     (item.notification_status === 'IN_PROGRESS' && stored.status === 'OPEN') ||
-    mayComeBack(stored)
+    mayComeBack(stored) ||
+    places.length > 0
   if (!hasNews) return null
-  const changes = saidBy(item)
+  const changes = { ...saidBy(item), ...Object.fromEntries(places.map((code) => [code, item[code]])) }
   // A referral never goes back: this device may have finished a case that the server has yet to receive.
   if (isLaterStep(stored.status, item.notification_status ?? 'CLOSED')) delete changes.status
   if (isOwn) changes.server_uuid = item.notification_uuid
@@ -276,7 +281,8 @@ const announce = (item: ReferralItem): Promise<void> =>
 
 /** The items that say something new. Most are known as they are, and need not be read again. */
 async function newsAmong(items: readonly ReferralItem[]): Promise<ReferralItem[]> {
-  const settled = await findReferrals((each) => !each.isDeleted && each.sync === 'SYNCED')
+  const isSeen = queueScope(readSignedInUser())
+  const settled = await findReferrals((each) => !each.isDeleted && each.sync === 'SYNCED' && isSeen(each))
   const known = new Map(settled.map((each) => [each.serverUuid, each]))
   return items.filter((item) => {
     const held = known.get(item.notification_uuid ?? '')

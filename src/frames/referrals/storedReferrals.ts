@@ -6,7 +6,7 @@ import type { DeletedReason, ReferralNotification, ScopeCodes } from '@/db/recor
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import { comparePlaces, timeOf, toQueueRow, type Place, type QueueRow } from './queueRow'
-import { deviceScope, listScope } from './queueScope'
+import { queueScope } from './queueScope'
 
 /* What the device holds of the queue: pages, counts and the damaged ones. */
 
@@ -89,7 +89,7 @@ const isListed = (each: ReferralSummary) => each.isReferral && !each.isDeleted &
  */
 export async function readWaiting(): Promise<QueueRow[] | null> {
   if (isReadThrough) return null
-  const isShown = listScope(readSignedInUser())
+  const isShown = queueScope(readSignedInUser())
   const found = await Promise.all(
     (['OPEN', 'IN_PROGRESS'] as const).map((status) => dbGetByIndex(STORE, 'status', status)),
   )
@@ -100,7 +100,7 @@ export async function readWaiting(): Promise<QueueRow[] | null> {
 /** A page of what the officer's queue holds, in its order. */
 export async function readIdbPage(offset = 0): Promise<QueueRow[]> {
   try {
-    const isShown = listScope(readSignedInUser())
+    const isShown = queueScope(readSignedInUser())
     const found = await findReferrals((each) => isListed(each) && isShown(each))
     return onePerTraveller(found)
       .sort(comparePlaces)
@@ -120,7 +120,7 @@ export interface QueueCounts {
 }
 
 export async function countReferrals(): Promise<QueueCounts> {
-  const isCounted = deviceScope(readSignedInUser())
+  const isCounted = queueScope(readSignedInUser())
   const found = await findReferrals((each) => !each.isDeleted && isCounted(each))
   const count = (status: string) => found.filter((each) => each.status === status)
   const open = count('OPEN')
@@ -177,13 +177,10 @@ const toDamaged = (stored: ReferralNotification): DamagedReferral => ({
 
 /** The referrals that keep failing, the most stubborn first. */
 export async function readDamagedReferrals(): Promise<DamagedReferral[]> {
-  const { poe_code } = readSignedInUser()
+  const isOwn = queueScope(readSignedInUser())
   const found = await findReferrals(
     (each) =>
-      each.sync === 'FAILED' &&
-      !each.isDeleted &&
-      each.attempts >= DAMAGED_REFERRAL_ATTEMPTS &&
-      (!poe_code || each.poe_code === poe_code),
+      each.sync === 'FAILED' && !each.isDeleted && each.attempts >= DAMAGED_REFERRAL_ATTEMPTS && isOwn(each),
   )
   const records = await dbGetMany(
     STORE,

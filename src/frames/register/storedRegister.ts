@@ -1,5 +1,5 @@
 import { placeOf, placesOfUser } from '@/access/recordPlaces'
-import { areaOf, isInUserScope } from '@/access/scope'
+import { areaOf, seenBy } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import type { Listed } from '@/core/http'
 import { createLeading } from '@/core/leading'
@@ -121,7 +121,7 @@ export function createStoredRegister<
   const { store, toRow, traitsOf } = source
   const asKept = (record: StoreRecord<typeof store>) => record as unknown as Kept
   const isListed = (record: Kept) => !record.deleted_at && !isDamaged(record) && !source.isLeftOut?.(record)
-  const isOwn = (record: Kept) => isInUserScope(placeOf(record), readSignedInUser())
+  const isOwn = (record: Kept) => seenBy(readSignedInUser())(record)
 
   const figures = Object.keys(source.figures) as Figure[]
   const countedBy = figures.map((figure) =>
@@ -152,7 +152,8 @@ export function createStoredRegister<
 
   async function readFirst(limit: number): Promise<Row[]> {
     const user = readSignedInUser()
-    const accept = (record: Kept) => isInUserScope(placeOf(record), user) && isListed(record)
+    const isSeen = seenBy(user)
+    const accept = (record: Kept) => isSeen(record) && isListed(record)
     return (await goAhead(source.readFirst(user.poe_code || null, limit, accept))).map(toRow)
   }
 

@@ -1,7 +1,8 @@
 import { computed, readonly, ref, shallowRef, watch } from 'vue'
+import { listedFor } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { listedIn, requestJson } from '@/core/http'
+import { requestJson } from '@/core/http'
 import type { AlertView } from '@/db/alertTypes'
 import { pollWhileShown } from '@/frames/pollWhileShown'
 import { useOnline } from '@/frames/useOnline'
@@ -70,18 +71,19 @@ export function useAlertList(isAtTop: () => boolean) {
   async function fetchPage(number: number, signal: AbortSignal): Promise<void> {
     const asked = period.value
     const askedAt = momentNow()
+    const user = readSignedInUser()
     const result = await requestJson('/alerts', {
       query: {
         per_page: PAGE_SIZE,
         page: number,
         ...periodDays(asked),
-        user_id: readSignedInUser().id,
+        user_id: user.id,
       },
       timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
       signal,
     })
     if (signal.aborted) return
-    const listed = listedIn<AlertView>(result)
+    const listed = listedFor<AlertView>(user, result)
     isReachable.value = listed !== null
     if (!listed) return
     const { items, page: at = 1, pages = 1, total: all } = listed

@@ -1,3 +1,4 @@
+import { listedFor } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { listedIn, requestJson, type RequestOptions } from '@/core/http'
@@ -21,15 +22,14 @@ async function read<T>(path: string, query?: RequestOptions['query']): Promise<T
   return answer?.ok && answer.body?.success === true ? (answer.body.data ?? null) : null
 }
 
-export const fetchServerPage = async (filters: RegisterFilters, request: PageRequest) =>
-  listedIn<ScreeningItem>(
-    await ask('', {
-      ...pageQuery(request),
-      ...(request.changedSince === undefined
-        ? filterQuery(filters)
-        : { updated_after: request.changedSince }),
-    }),
-  )
+export async function fetchServerPage(filters: RegisterFilters, request: PageRequest) {
+  const user = readSignedInUser()
+  const answer = await ask('', {
+    ...pageQuery(request),
+    ...(request.changedSince === undefined ? filterQuery(filters) : { updated_after: request.changedSince }),
+  })
+  return listedFor<ScreeningItem>(user, answer)
+}
 
 export interface RegisterStatistics {
   windowed?: { symptomatic_rate?: number | null; referral_pickup_rate?: number | null } | null

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { queueBoard } from './queueBoard'
 import { inQueueOrder, toQueueRow, type QueueRow } from '@/frames/referrals/queueRow'
-import { listScope } from '@/frames/referrals/queueScope'
+import { queueScope } from '@/frames/referrals/queueScope'
 import { countText, degreesText, degreesTone } from './queueWords'
 import { mirrorRow, type ReferralItem } from '@/frames/referrals/serverReferrals'
 import { damageReasonText } from '@/frames/referrals/storedReferrals'
@@ -11,14 +11,16 @@ vi.stubGlobal('sessionStorage', { getItem: () => null })
 const row = (notification_uuid: string, item: ReferralItem = {}): QueueRow =>
   toQueueRow(mirrorRow({ ...item, notification_uuid }))
 
-it.each([
-  ['of the country, by another name', { country_code: 'quelari', poe_code: null }, true],
-  ['of another country', { country_code: 'QT', poe_code: 'QL-ORVANECI-001' }, false],
-  ['without a country, at a point of entry of this one', { country_code: '', poe_code: 'QL-NEW-001' }, true],
-  ['without any place', { country_code: null, poe_code: null }, false],
-])('a supervisor sees a referral %s: %s', (_what, placed, isSeen) => {
-  // An account without a country belongs to the deployment's own.
-  expect(listScope({ role_key: 'DISTRICT_SUPERVISOR', country_code: null })(placed)).toBe(isSeen)
+it('finds the referrals that name a point of entry in words', () => {
+  const poes = [{ poe_code: 'QL-1', poe_name: 'Orvane Airport' }]
+  vi.stubGlobal('POE_MAIN', { poes })
+  const isSeen = queueScope({ role_key: 'POE_SECONDARY', poe_code: 'QL-1' })
+  expect(['QL-1', 'Orvane Airport', 'QL-2', ''].map((poe_code) => isSeen({ poe_code }))).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ])
 })
 
 it('leaves no waiting traveller out of the board, the longest waiting emergency first', () => {

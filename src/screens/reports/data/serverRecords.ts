@@ -1,8 +1,8 @@
-import { areaOf } from '@/access/scope'
+import { areaOf, listedFor } from '@/access/scope'
 import type { SessionRecord } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { DAY_MS } from '@/core/durations'
-import { listedIn, requestJson, type RequestOptions } from '@/core/http'
+import { requestJson, type RequestOptions } from '@/core/http'
 import { nowTimestamp, toRecordTime } from '@/core/recordTime'
 import { dbGet, dbPut } from '@/db/operations'
 import { STORES, type StoreName } from '@/db/schema'
@@ -103,7 +103,7 @@ export function createServerRecords<Item extends { client_uuid?: string; updated
       query: { user_id: user.id, page, per_page: PAGE_SIZE, ...query, ...order },
       timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
     })
-    const listed = listedIn<Item>(answer)
+    const listed = listedFor<Item>(user, answer)
     if (!listed) return null
     const { items, total = null, pages } = listed
     return { items, total, isLast: pages === undefined ? items.length < PAGE_SIZE : page >= pages }

@@ -1,6 +1,7 @@
+import { listedFor } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { listedIn, requestJson, type Listed, type RequestOptions } from '@/core/http'
+import { requestJson, type Listed, type RequestOptions } from '@/core/http'
 import { REGISTER_PAGE_SIZE } from '@/frames/register/registerList'
 import type { PageRequest } from '@/frames/register/storedRegister'
 import type { CaseItem, ServerCaseCopy } from '@/records/caseCopy'
@@ -23,8 +24,9 @@ export async function fetchScreeningRecords(
   { page, size = REGISTER_PAGE_SIZE, changedSince }: PageRequest,
 ): Promise<Listed<CaseItem> | null> {
   const queries = changedSince === undefined ? filterQueries(filters) : [{ updated_after: changedSince }]
+  const user = readSignedInUser()
   const answers = await Promise.all(queries.map((query) => ask('', { page, per_page: size, ...query })))
-  const found = answers.map((answer) => listedIn<CaseItem>(answer)).filter((listed) => listed !== null)
+  const found = answers.map((answer) => listedFor<CaseItem>(user, answer)).filter((listed) => listed !== null)
   if (found.length < queries.length) return null
   const total = found.reduce((sum, listed) => sum + (listed.total ?? NaN), 0)
   return {
