@@ -51,7 +51,7 @@ export const directionLabel = labelIn(DIRECTION_LABELS)
 export const genderLabel = labelIn(GENDER_LABELS)
 
 /** The ticked signs of a stored screening, as words: "skin rash". A text that is no list has none. */
-export function tickedSigns(screening: Pick<PrimaryScreening, 'quick_symptoms_json'>): string[] {
+export function tickedSigns(screening: Partial<Pick<PrimaryScreening, 'quick_symptoms_json'>>): string[] {
   try {
     const codes: unknown = JSON.parse(screening.quick_symptoms_json ?? '[]')
     return Array.isArray(codes) ? codes.map((code) => codeText(code).replace(/^cardinal:/, '')) : []

@@ -49,7 +49,11 @@ beforeAll(async () => {
     referral('late', { created_at: `${TODAY} 10:00:00` }),
     referral('early', { primary_screening_id: '41' }),
     referral('urgent', { priority: 'CRITICAL', primary_screening_id: 'sick' }),
-    referral('unrated', { priority: undefined, created_at: `${TODAY} 11:00:00` }),
+    referral('unrated', {
+      priority: undefined,
+      created_at: `${TODAY} 11:00:00`,
+      traveler_full_name: 'From another phone',
+    }),
     referral('closed', { status: 'CLOSED' }),
     referral('dismissed', { deleted_at: TODAY }),
     referral('elsewhere', { poe_code: 'QL-B-002' }),
@@ -116,12 +120,12 @@ it('puts urgent referrals first and finds their travellers, by whichever id they
   const { total, queue } = await readReferralQueue(POE, 'OPEN', 50)
   expect(total).toBe(4)
   expect(
-    queue.map(({ referral, screening }) => [referral.client_uuid, screening?.traveler_full_name]),
+    queue.map(({ referral, traveller }) => [referral.client_uuid, traveller.traveler_full_name]),
   ).toEqual([
     ['urgent', 'Jane Doe'],
     ['late', undefined],
     ['early', 'Jane Doe'],
-    ['unrated', undefined],
+    ['unrated', 'From another phone'],
   ])
   expect((await readReferralQueue(POE, 'ALL', 1)).total).toBe(5)
 })

@@ -1,12 +1,22 @@
 import { dbGetByIndex, dbGetMany } from '@/db/operations'
 import type { PrimaryScreening, ReferralNotification } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
+import { poeAliases } from '@/frames/referrals/queueScope'
 import { urgencyRank } from '@/records/referralOrder'
+
+interface Traveller {
+  traveler_full_name?: string | null
+  traveler_direction?: string | null
+  gender?: string | null
+  temperature_value?: number | null
+  temperature_unit?: string | null
+  quick_symptoms_json?: string | null
+}
 
 export interface QueuedReferral {
   referral: ReferralNotification
-  /** The traveller's screening, when this device has it. */
-  screening: PrimaryScreening | null
+  /** As the screening tells it when this device has that, else as the referral does. */
+  traveller: Traveller
 }
 
 /** The most urgent first, then the latest. */
@@ -39,14 +49,17 @@ export async function readReferralQueue(
   status: 'OPEN' | 'ALL',
   limit: number,
 ): Promise<{ total: number; queue: QueuedReferral[] }> {
+  const aliases = poeAliases(poe)
   const referrals =
     status === 'OPEN'
       ? await dbGetByIndex(STORES.NOTIFICATIONS, 'status', 'OPEN')
-      : await dbGetByIndex(STORES.NOTIFICATIONS, 'poe_code', poe)
-  const own = referrals.filter(({ poe_code, deleted_at }) => poe_code === poe && !deleted_at)
+      : await Promise.all(aliases.map((name) => dbGetByIndex(STORES.NOTIFICATIONS, 'poe_code', name)))
+  const own = referrals
+    .flat()
+    .filter(({ poe_code, deleted_at }) => aliases.includes(poe_code!) && !deleted_at)
   const head = own.sort(inOrder).slice(0, limit)
   const names = head.map(({ primary_screening_id }) => String(primary_screening_id ?? ''))
   const screenings = await screeningsByName(names, poe)
-  const queue = head.map((referral, at) => ({ referral, screening: screenings.get(names[at]!) ?? null }))
+  const queue = head.map((referral, at) => ({ referral, traveller: screenings.get(names[at]!) ?? referral }))
   return { total: own.length, queue }
 }
