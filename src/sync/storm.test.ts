@@ -6,7 +6,7 @@ import { passTime } from '@/testing/ownTime'
 
 /* An officer captures travellers on a day on which everything goes wrong. STORM_SEED=1,2,3 plays other days. */
 
-const SEEDS = (process.env.STORM_SEED ?? '20260301').split(',').map(Number)
+const SEEDS = (process.env.STORM_SEED ?? '20260301,20260302').split(',').map(Number)
 const TRAVELLERS = 300
 /** Longer than any record waits for its next try. */
 const LONG_MS = 200_000

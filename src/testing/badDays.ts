@@ -23,7 +23,10 @@ function chanceFrom(seed: number) {
   }
 }
 
-/** A day that goes the same way whenever it is played: with its own chance, names and times, and a server. */
+/**
+ * A day that goes the same way whenever it is played: with its own chance, names and times, and a server. With an even
+ * seed that server gives no more than it must.
+ */
 export async function beginDay(seed: number, morning: string) {
   for (const level of ['log', 'warn', 'error', 'debug', 'info'] as const)
     vi.spyOn(console, level).mockImplementation(() => {})
@@ -36,7 +39,7 @@ export async function beginDay(seed: number, morning: string) {
     () => `${hex(8)}-${hex(4)}-4${hex(3)}-8${hex(3)}-${hex(6)}${hex(6)}`,
   )
   const dataDir = mkdtempSync(join(tmpdir(), 'bad-day-'))
-  const server = await startServer({ dataDir })
+  const server = await startServer({ dataDir, isPlain: seed % 2 === 0 })
   vi.stubGlobal('SERVER_URL', `${server.address}/api`)
   vi.stubGlobal('__SYNC_VERBOSE__', false)
   beginOwnTime()
