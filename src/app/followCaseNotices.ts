@@ -38,9 +38,12 @@ const wordsFor = (
     case 'overtaken':
       return {
         title: t('This case had already been finished'),
-        message: tWith('What holds: {outcome}. What you entered afterwards was not taken over.', {
-          outcome: outcomeOf(record),
-        }),
+        message: tWith(
+          'What holds: {outcome}. What you had entered was not taken over. You can read it with the case.',
+          {
+            outcome: outcomeOf(record),
+          },
+        ),
       }
     case 'decided-without':
       return {

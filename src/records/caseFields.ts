@@ -20,6 +20,7 @@ type Entered = Exclude<
   | 'saved_by_user_ids'
   | 'is_shared'
   | 'form_draft'
+  | 'left_out'
 >
 
 type Kind = 'text' | 'number' | 'id' | 'flag' | 'vaccination'

@@ -12,6 +12,7 @@ import { CASE_FIELDS, CASE_ROW_STORES } from './caseFields'
 import { isFinished } from './caseOutcome'
 import { replaceList } from './caseRows'
 import { AS_EDITED, withEditor } from './caseSave'
+import { leftOut } from './leftOut'
 import {
   listsAsSent,
   rowsNow,
@@ -184,6 +185,13 @@ export const joinCases = (ownUuid: string, firstUuid: string): Promise<LaidCase 
       const first = await transaction.get(CASES, firstUuid)
       if (!own || !first) return null
       const laid = isFinished(first) ? null : await layOver(transaction, first, own)
+      if (!laid) {
+        const [rows, there] = [await rowsNow(transaction, ownUuid), await rowsNow(transaction, firstUuid)]
+        transaction.put(CASES, {
+          ...first,
+          left_out: leftOut(own, rows, { ...first, ...there } as ServerCaseCopy),
+        })
+      }
       transaction.delete(CASES, ownUuid)
       for (const name of SENT_LIST_NAMES) await replaceList(transaction, ownUuid, name, [])
       for (const store of HANGING_ON_CASES)

@@ -9,7 +9,8 @@ import { CASE_ROW_STORES, type CaseListName } from './caseFields'
 import { settleAlerts } from './caseMerge'
 import { isFinished } from './caseOutcome'
 import { replaceList } from './caseRows'
-import { SENT_LIST_NAMES } from './caseState'
+import { rowsNow, SENT_LIST_NAMES } from './caseState'
+import { leftOut } from './leftOut'
 
 /*
  * Two officers may have one traveller's case open, and one of them finishes it. That outcome stands: what the
@@ -58,6 +59,7 @@ export async function followEnding(caseUuid: string, answer: ServerCaseCopy): Pr
     const record_version = Math.max(nextVersion(stored), versionOf(copy))
     transaction.put(STORES.SECONDARY_SCREENINGS, {
       ...copy,
+      left_out: leftOut(stored, await rowsNow(transaction, caseUuid), answer),
       record_version,
       last_synced_record_version: record_version,
       // A bare state is followed too; whoever opens the case asks for the rest.

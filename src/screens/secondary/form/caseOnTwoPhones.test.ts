@@ -120,6 +120,8 @@ it.each(['at once', 'without a network, and later'])(
     await second(async ({ dbGet, getPendingCounts, caseNoticesFor }) => {
       const held = await dbGet('secondary_screenings', light.state.caseUuid!)
       expect(held).toMatchObject({ final_disposition: 'ISOLATED_ADMITTED', risk_level: 'CRITICAL' })
+      if (when !== 'at once')
+        expect(held!.left_out).toMatchObject({ officer_notes: 'RELEASED_NO_CONDITION it is' })
       expect((await getPendingCounts()).every(({ pending }) => pending === 0)).toBe(true)
       const colleague = findAccount(server.database, 'poe_admin')!
       expect(caseNoticesFor(colleague.id)).toMatchObject([{ kind: 'overtaken', caseUuid: held!.client_uuid }])
@@ -235,6 +237,7 @@ it.each(['finished', 'still open'])(
       await flushAll()
       const held = await dbGetAll('secondary_screenings')
       expect(held).toMatchObject([{ client_uuid: form.state.caseUuid, sync_status: 'SYNCED' }])
+      if (how === 'finished') expect(held[0]!.left_out).toMatchObject({ phone_number: '0991 234 567' })
     })
     // What was typed goes on in the case that there is.
     const { state } = await open(second, referral)
@@ -436,4 +439,47 @@ it('lets an officer correct himself while uploads get lost, and a sign that the 
     expect(caseNoticesFor(findAccount(server.database, 'poe_secondary')!.id)).toEqual([])
   })
   expect(answersOf(again)).toEqual([0, 'NO'])
+})
+
+it('leaves what a colleague finished without on the phone, to be read', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const late = await examine(second, referral, false)
+  const form = await examine(first, referral, true)
+  network.onLine = false
+  await answer(second, late, 1)
+  await second(async () => {
+    late.state.profile.closest_landmark = 'The bridge'
+    await late.keepDraft()
+  })
+  network.onLine = true
+  await finish(first, form, 'ISOLATED_ADMITTED')
+  letMinutesPass(5)
+  const held = await second(async ({ flushAll, dbGet }) => {
+    await flushAll()
+    return dbGet('secondary_screenings', form.state.caseUuid!)
+  })
+  // The bleeding stands in the ending too.
+  expect(held!.left_out).toEqual({ exposures: 'CONTACT DEAD BODY: YES', closest_landmark: 'The bridge' })
+})
+
+it('sends the alert of an ending that came too late, where it fears worse than the one that holds', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const light = await examine(second, referral, false)
+  const grave = await examine(first, referral, false)
+  network.onLine = false
+  await answer(first, grave, 1)
+  await finish(first, grave, 'ISOLATED_ADMITTED')
+  network.onLine = true
+  await finish(second, light, 'RELEASED_NO_CONDITION')
+  for (const _pass of [1, 2]) {
+    letMinutesPass(5)
+    await first(({ flushAll }) => flushAll())
+  }
+  const [there] = casesOf(server.database).where('client_uuid', light.state.caseUuid!)
+  expect(there).toMatchObject({ final_disposition: 'RELEASED_NO_CONDITION' })
+  expect(alertsOf(server.database).where('case_id', there!.id)).toContainEqual(
+    expect.objectContaining({ risk_level: 'CRITICAL', alert_details: 'ISOLATED_ADMITTED it is' }),
+  )
 })

@@ -288,3 +288,9 @@ it.each<[StoredCase['sync_status'], said: string]>([
   const facts = caseSections(open, 'overview', undefined).flatMap((section) => section.facts ?? [])
   expect(facts.find(({ label }) => label === 'Attempts')?.value).toBe(said)
 })
+
+it('shows what was entered of a case that a colleague had finished', () => {
+  const open = detailOf({ left_out: { symptoms: 'bleeding, headache' } } as unknown as CaseRegisterRow)
+  const [section] = caseSections(open, 'overview', undefined)
+  expect(section!.facts).toMatchObject([{ label: 'symptoms', value: 'bleeding, headache' }])
+})

@@ -148,7 +148,20 @@ function upload(open: OpenCase): CaseSection {
   }
 }
 
+/** A colleague finished the case first: what was entered here can still be read, and told to him. */
+const leftOut = ({ left_out }: OpenCase): CaseSection[] =>
+  left_out && Object.keys(left_out).length
+    ? [
+        {
+          mark: '!',
+          title: 'Entered Here, Not Taken Over',
+          facts: Object.entries(left_out).map(([field, text]) => verbatim(codeText(field), text)),
+        },
+      ]
+    : []
+
 const overview = (open: OpenCase): CaseSection[] => [
+  ...leftOut(open),
   { mark: 'A', title: 'Case Timeline', facts: timeline(open) },
   { mark: 'B', title: 'Clinical Assessment', facts: assessment(open), notes: open.officer_notes },
   ...diseases(open),

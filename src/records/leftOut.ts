@@ -1,0 +1,68 @@
+import { codeText } from '@/core/text'
+import { changedFields, isSame } from '@/db/merge'
+import type { SecondaryCase } from '@/db/recordTypes'
+import { hasUnsentWork } from '@/db/serverCopy'
+import type { ServerCaseCopy } from './caseCopy'
+import { CASE_FIELDS, CASE_LISTS } from './caseFields'
+import { stateOf, toldState, UNTOUCHED, type CaseLists, type CaseState } from './caseState'
+
+/* What officers of this phone had entered in a case that somebody else has finished. It stays there to be read. */
+
+type Row = Record<string, unknown>
+
+/** What no officer has typed, or nobody can read. */
+const isUnread = (field: string): boolean =>
+  ['case_status', 'temperature_unit', 'dispositioned_at', 'closed_at', 'suspected_diseases'].includes(
+    field,
+  ) || ['id', 'flag'].includes(CASE_FIELDS[field as keyof typeof CASE_FIELDS])
+
+/** "bleeding", "CONTACT DEAD BODY: NO": nothing of what was not done. */
+function rowText(row: Row): string {
+  const code = row.symptom_code ?? row.exposure_code ?? row.action_code ?? row.country_code
+  const answer = row.response ?? (row.is_present === 0 ? 'NO' : null)
+  return row.is_done === 0 ? '' : [codeText(code), answer, row.details].filter(Boolean).join(': ')
+}
+
+const rowsIn = (state: CaseState, name: string) => (state[name as keyof CaseState] ?? []) as Row[]
+
+function textOf(name: string, was: CaseState, own: CaseState, there: CaseState): string {
+  const field = name as keyof CaseState
+  if (!(name in CASE_LISTS)) return isSame(own[field], there[field]) ? '' : String(own[field] ?? '')
+  const known = [...rowsIn(was, name), ...rowsIn(there, name)]
+  const rows = rowsIn(own, name).filter((row) => !known.some((other) => isSame(row, other)))
+  return rows.map(rowText).filter(Boolean).join(', ')
+}
+
+/** A form as it was left, said as a case says it. */
+function stateInForm(form: object | null): CaseState {
+  const { profile, vitals, disposition, symptoms, exposures, travelCountries, actions } = (form ?? {}) as Row
+  const fields = Object.assign({}, profile, vitals, disposition) as Partial<SecondaryCase>
+  return stateOf(fields, {
+    symptoms: Object.values(symptoms ?? {}),
+    exposures: Object.values(exposures ?? {}),
+    travel_countries: travelCountries as Row[],
+    actions: actions as Row[],
+  })
+}
+
+/** By field, as words. `rows` are the case's lists as they are stored. */
+export function leftOut(
+  stored: SecondaryCase,
+  rows: CaseLists,
+  answer: ServerCaseCopy,
+): Record<string, string> {
+  const there = toldState(answer)
+  const saved = stateOf(stored, rows)
+  const base = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : saved)
+  const drafts = Object.values(stored.form_draft ?? {}) as { from?: object | null; to?: object }[]
+  const typed = drafts
+    .filter(({ to }) => to)
+    .map(({ from, to }) => [stateInForm(from ?? null), stateInForm(to!)] as const)
+  const left: Record<string, string> = {}
+  for (const [was, own] of [[base, saved] as const, ...typed])
+    for (const field of changedFields(was, own)) {
+      const text = isUnread(field) ? '' : textOf(field, was, own, there)
+      if (text && text !== 'UNKNOWN') left[field] = text
+    }
+  return left
+}
