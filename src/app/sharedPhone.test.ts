@@ -16,6 +16,8 @@ import { openRegister } from '@/frames/register/openRegister'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { buildScreening } from '@/records/primaryScreening'
 import { readReferralQueue } from '@/screens/primary/capture/waitingReferrals'
+import { NO_FILTERS } from '@/screens/primary/register/filters'
+import { primaryRegister } from '@/screens/primary/register/primaryRegister'
 import { CASES } from '@/screens/reports/data/sources'
 import { NO_FILTERS as ALL_CASES } from '@/screens/secondary/register/caseFilters'
 import { caseRegister } from '@/screens/secondary/register/caseRegister'
@@ -152,4 +154,17 @@ it.each<[when: string, before: () => Promise<unknown>]>([
   expect(await dbGet('secondary_screenings', oldest.client_uuid)).toMatchObject({
     case_status: 'IN_PROGRESS',
   })
+})
+
+it("finds the travellers of the officer's yesterday behind all those of today", async () => {
+  vi.stubEnv('TZ', 'America/Bogota')
+  signIn('POE_PRIMARY')
+  vi.setSystemTime(NOON - 10 * 3_600_000)
+  captured('POE_PRIMARY', 'Yesterday', false)
+  vi.setSystemTime(NOON)
+  for (let count = 0; count < 150; count += 1) captured('POE_PRIMARY', 'Today', false)
+  const register = openRegister(primaryRegister, { ...NO_FILTERS, from: '', to: '', period: 'yesterday' })
+  await register.reload()
+  expect(register.state.rows.map((row) => row.traveler_full_name)).toEqual(['Yesterday'])
+  vi.unstubAllEnvs()
 })

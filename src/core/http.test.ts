@@ -22,6 +22,7 @@ beforeAll(async () => {
       '/nothing': [200, '{"success":true,"data":{"items":[]}}'],
       '/no-list': [200, '{"success":true,"data":{"items":null}}'],
       '/no-data': [200, '{"success":true,"data":null}'],
+      '/only-holes': [200, '{"success":true,"data":{"items":[null,null],"total":2}}'],
       '/in-trouble': [503, '{"data":{"items":[]}}'],
       '/refused-list': [200, '{"success":false,"data":[]}'],
     }
@@ -53,6 +54,7 @@ it.each<[string, object | null]>([
   ['/nothing', { items: [] }],
   ['/no-list', null],
   ['/no-data', null],
+  ['/only-holes', null],
   ['/in-trouble', null],
   ['/refused-list', null],
   ['/portal', null],

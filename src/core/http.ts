@@ -54,10 +54,16 @@ export function addressOf(path: string, query: RequestOptions['query'] = {}): st
   return `${address}${address.includes('?') ? '&' : '?'}${pairs.join('&')}`
 }
 
-/** A `null` among the rows of a list, at whatever depth, must not cost the rows around it. */
+/**
+ * A `null` among the rows of a list, at whatever depth, must not cost the rows around it. A list of which nothing is
+ * left tells nothing: "none" would be a lie.
+ */
 function withoutHoles(value: unknown): unknown {
   if (value === null || typeof value !== 'object') return value
-  if (Array.isArray(value)) return value.filter((row) => row !== null).map(withoutHoles)
+  if (Array.isArray(value)) {
+    const rows = value.filter((row) => row !== null)
+    return value.length && !rows.length ? null : rows.map(withoutHoles)
+  }
   const members = value as Record<string, unknown>
   for (const name in members) members[name] = withoutHoles(members[name])
   return members

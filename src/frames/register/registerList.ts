@@ -10,6 +10,9 @@ const DRAWN_AFTER_MS = 100
 /** So many pages of the server may bring nothing new before a tap on "Load more" gives up. */
 const MOST_PAGES_A_TAP = 4
 
+/** So many pages are asked for until the first row comes. */
+const MOST_PAGES_FOR_A_ROW = 20
+
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 /** What a list shows: records of the device, to which the server's pages are added. */
@@ -133,6 +136,20 @@ export function createRegisterList<Row extends { client_uuid: string }, Item, Fi
       state.isAnswered = answer !== null
       if (answer) {
         onAnswer?.()
+        await refresh()
+      }
+      // The server counts in UTC: the newest rows of the days that it was asked for may lie outside the officer's.
+      while (
+        state.isAnswered &&
+        !state.rows.length &&
+        state.morePages &&
+        nextServerPage <= MOST_PAGES_FOR_A_ROW
+      ) {
+        if (isOvertaken()) return
+        const more = await fetchPage(nextServerPage)
+        if (isOvertaken()) return
+        state.isAnswered = more !== null
+        if (more) await takeOver(more)
         await refresh()
       }
       if (isOvertaken()) return

@@ -1,4 +1,4 @@
-import { localDay, parseRecordTime } from '@/core/recordTime'
+import { parseRecordTime } from '@/core/recordTime'
 
 export interface PeriodRange {
   start: Date | null
@@ -52,8 +52,8 @@ export function rangeTest({ start, lastDay }: PeriodRange): (time: number) => bo
   return (time) => time >= earliest && time <= latest
 }
 
-/** The range as the server takes it: UTC days, or the days as the officer entered them. */
-export const requestDays = ({ start, lastDay }: PeriodRange, isEntered: boolean) =>
-  isEntered
-    ? { date_from: start && localDay(start), date_to: lastDay && localDay(lastDay) }
-    : { date_from: start && utcDay(start.getTime()), date_to: lastDay && utcDay(endOf(lastDay)) }
+/** The UTC days, by which the server counts, that hold the whole range. */
+export const requestDays = ({ start, lastDay }: PeriodRange) => ({
+  date_from: start && utcDay(start.getTime()),
+  date_to: lastDay && utcDay(endOf(lastDay)),
+})

@@ -1,4 +1,5 @@
 import { computed, ref, watch, type Ref } from 'vue'
+import { localDay } from '@/core/recordTime'
 import type { ScopeCodes, SyncFields } from '@/db/recordTypes'
 import { pollWhileShown } from '@/frames/pollWhileShown'
 import { useOnline } from '@/frames/useOnline'
@@ -123,13 +124,23 @@ export function useRegister<
     if (!isUploading.value) changes.pullAfter(delayMs)
   }
 
+  /** "Today" and "This month" become others while the register lies open. */
+  let day = localDay(new Date())
+  function followDay(): void {
+    const before = day
+    day = localDay(new Date())
+    if (day !== before) void reload()
+  }
+
   useWhileShown(() => {
     const unfollow = followWrites(store, followRecords)
+    const clock = setInterval(followDay, REGISTER_POLL_MS)
     void openFromAddress()
     void reload().then(openFromAddress)
     pullAfter(200)
     return () => {
       unfollow()
+      clearInterval(clock)
       clearTimeout(typing)
       changes.cancel()
     }

@@ -168,7 +168,7 @@ export function filterQueries(filters: CaseFilters) {
       final_disposition,
       search: filters.search.trim(),
       sync_status: filters.unsynced ? 'UNSYNCED' : null,
-      ...requestDays(periodRange(filters), false),
+      ...requestDays(periodRange(filters)),
     })),
   )
 }
