@@ -9,6 +9,7 @@ import {
   filterAlerts,
   groupByDay,
   notesOf,
+  ofPeriod,
   OVERDUE,
   periodDays,
 } from './alertList'
@@ -41,17 +42,28 @@ it('counts what still needs somebody, and finds it', () => {
   expect(found({ search: 'ql-1' })).toEqual([4])
 })
 
-it('groups by the day of the record, in the order of the alerts', () => {
-  expect(groupByDay(ALERTS).map(({ date, alerts }) => [date, ...idsOf(alerts)])).toEqual([
+it("groups by the days of the phone's calendar, in the order of the alerts", () => {
+  vi.stubEnv('TZ', 'Africa/Kigali')
+  const atNight = alertOf({ id: 5, created_at: '2026-03-10 22:30:00' })
+  expect(groupByDay([...ALERTS, atNight]).map(({ date, alerts }) => [date, ...idsOf(alerts)])).toEqual([
+    ['2026-03-11', 5],
     ['2026-03-10', 1, 3],
     ['2026-03-09', 2],
   ])
-  expect([dayLabel('2026-03-10'), dayLabel('2026-03-09')]).toEqual(['Today', 'Yesterday'])
+  expect([dayLabel('2026-03-11'), dayLabel('2026-03-10')]).toEqual(['Today', 'Yesterday'])
   expect(dayLabel('2026-03-01')).toContain('Sunday')
+  vi.unstubAllEnvs()
 })
 
-it('asks the server for the days of a period', () => {
-  expect(periodDays('7d')).toEqual({ date_from: '2026-03-03', date_to: '2026-03-10' })
+it('asks the server for more than the days of a period, and shows those', () => {
+  expect(periodDays('7d')).toEqual({ date_from: '2026-03-02', date_to: '2026-03-12' })
+  const old = ['2026-03-02 23:59:59', '2026-03-03 00:00:00', ''].map((created_at, id) =>
+    alertOf({ id, created_at }),
+  )
+  expect([idsOf(ofPeriod(old, '7d')), idsOf(ofPeriod(old, 'all'))]).toEqual([
+    [1, 2],
+    [0, 1, 2],
+  ])
   expect(periodDays('all')).toEqual({})
 })
 

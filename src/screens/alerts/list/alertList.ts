@@ -1,6 +1,6 @@
 import { DAY_MS } from '@/core/durations'
 import { codeText } from '@/core/text'
-import { parseRecordTime, toRecordTime } from '@/core/recordTime'
+import { localDay, parseRecordTime, toRecordTime } from '@/core/recordTime'
 import type { AlertView } from '@/db/alertTypes'
 import { t } from '@/i18n/displayLanguage'
 import { serverClock } from '@/sync/serverTime'
@@ -16,21 +16,32 @@ export const PERIODS = [
 ] as const
 export type Period = (typeof PERIODS)[number]['value']
 
-const utcDay = (date: Date): string => toRecordTime(date).slice(0, 10)
+/** When the first day of a period began here; null for all time. Of two clocks that differ the earlier one counts. */
+function beginningOf(period: Period): Date | null {
+  const days = PERIODS.find(({ value }) => value === period)?.days
+  if (!days) return null
+  const now = new Date(Math.min(Date.now(), serverClock()))
+  return new Date(now.getFullYear(), now.getMonth(), now.getDate() - days)
+}
+
+const utcDay = (time: number): string => toRecordTime(new Date(time)).slice(0, 10)
 
 /**
- * The UTC days that a period asks for; none for all time. By the server's clock, where it is known: on a phone that is
- * a day behind, today's alerts would be missing.
+ * The days that the server is asked for. It counts in UTC and this phone may be a day and some hours off, so there are
+ * more at both ends: today's alerts must not be missing.
  */
-export function periodDays(
-  period: Period,
-  now = new Date(serverClock()),
-): { date_from?: string; date_to?: string } {
-  const days = PERIODS.find(({ value }) => value === period)?.days
-  if (!days) return {}
-  const start = new Date(now)
-  start.setDate(now.getDate() - days)
-  return { date_from: utcDay(start), date_to: utcDay(now) }
+export function periodDays(period: Period): { date_from?: string; date_to?: string } {
+  const start = beginningOf(period)?.getTime()
+  if (start === undefined) return {}
+  return {
+    date_from: utcDay(start - DAY_MS),
+    date_to: utcDay(Math.max(Date.now(), serverClock()) + 2 * DAY_MS),
+  }
+}
+
+export function ofPeriod(alerts: readonly AlertView[], period: Period): AlertView[] {
+  const start = beginningOf(period)
+  return alerts.filter(({ created_at }) => !start || (parseRecordTime(created_at) ?? start) >= start)
 }
 
 /** In the place of a risk level: what the server marks as overdue. */
@@ -77,7 +88,7 @@ export function filterAlerts(
 }
 
 export interface AlertDay {
-  /** The UTC day of the records. */
+  /** On this phone's calendar. */
   date: string
   alerts: AlertView[]
 }
@@ -86,8 +97,9 @@ export interface AlertDay {
 export function groupByDay(alerts: readonly AlertView[]): AlertDay[] {
   const days = new Map<string, AlertView[]>()
   for (const alert of alerts) {
-    const date = alert.created_at?.slice(0, 10)
-    if (!date) continue
+    const created = parseRecordTime(alert.created_at)
+    if (!created) continue
+    const date = localDay(created)
     const day = days.get(date)
     if (day) day.push(alert)
     else days.set(date, [alert])
@@ -104,9 +116,10 @@ const LONG_DATE = new Intl.DateTimeFormat([], {
   year: 'numeric',
 })
 
-export function dayLabel(date: string, now = new Date()): string {
-  if (date === utcDay(now)) return t('Today')
-  if (date === utcDay(new Date(now.getTime() - DAY_MS))) return t('Yesterday')
+export function dayLabel(date: string): string {
+  const now = serverClock()
+  if (date === localDay(new Date(now))) return t('Today')
+  if (date === localDay(new Date(now - DAY_MS))) return t('Yesterday')
   const day = parseRecordTime(date)
   return day ? LONG_DATE.format(day) : date
 }

@@ -125,6 +125,25 @@ it('shows the chosen period, even while another one is still on its way', async 
   list.leave()
 })
 
+it.each([
+  ['is a day and two hours behind', -26],
+  ['is a day and two hours ahead', 26],
+])(
+  "asks for today's alerts on a phone whose clock %s, and shows those of the period",
+  async (_what, ahead) => {
+    vi.useFakeTimers({ toFake: ['Date'], now: START + ahead * 3_600_000 })
+    const list = open()
+    list.period.value = '7d'
+    await settled(list)
+    const today = new Date(START).toISOString().slice(0, 10)
+    const { date_from, date_to } = Object.fromEntries(asked.at(-1)!)
+    expect(date_from! < today && date_to! >= today).toBe(true)
+    expect(list.alerts.value).toHaveLength(60)
+    list.leave()
+    vi.useRealTimers()
+  },
+)
+
 it("shows the device's copies of the officer's own area while the server is away", async () => {
   await dbPutBatch(STORES.ALERTS, [
     { ...alertAt(0), status: 'CLOSED' },

@@ -10,7 +10,7 @@ import { alertWithUnsent, momentNow } from '@/sync/alerts/alertChanges'
 import { useWhileShown } from '@/ui/useWhileShown'
 import { durationText } from '../alertWords'
 import type { Extent } from '@/frames/extent'
-import { periodDays, type Period } from './alertList'
+import { ofPeriod, periodDays, type Period } from './alertList'
 import { readNewestAlerts, readStoredAlerts, storeAlerts } from './storedAlerts'
 
 const POLL_MS = 30_000
@@ -152,7 +152,9 @@ export function useAlertList(isAtTop: () => boolean) {
   })
 
   return {
-    alerts: computed(() => alerts.value.map((alert) => alertWithUnsent(alert, toldAt.value))),
+    alerts: computed(() =>
+      ofPeriod(alerts.value, period.value).map((alert) => alertWithUnsent(alert, toldAt.value)),
+    ),
     extent,
     total: readonly(total),
     period,
