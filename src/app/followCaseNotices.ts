@@ -7,8 +7,12 @@ import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { t, tWith } from '@/i18n/displayLanguage'
 import { FINAL_DISPOSITIONS } from '@/records/caseOutcome'
+import { flushAlertOutbox } from '@/sync/alerts/alertOutbox'
+import { noteTold, refusedWrites } from '@/sync/alerts/alertQueue'
 import { caseNoticesFor, forgetNotice, type CaseNotice } from '@/sync/caseNotices'
 import { confirmDialog, noticeDialog } from '@/ui/dialogs'
+import { fieldLeft } from './fieldLeft'
+import { tellOfRefusals, untoldRefusals } from './refusedChanges'
 import { signedInUser } from './signedInUser'
 
 const nameOf = (record: SecondaryCase | null) => record?.traveler_full_name || t('Traveler')
@@ -88,22 +92,30 @@ async function tellOf(notice: CaseNotice) {
   return isToBeSeen ? { path: '/secondary-screening/records', query: { open: caseUuid } } : null
 }
 
-/** Tells an officer what others did to a case that he worked on: at once, or when he is back at this phone. */
+/**
+ * Tells an officer what others did to a case that he worked on, and which of his changes to alerts were refused: as
+ * soon as he types nothing, or when he is back at this phone.
+ */
 export function followCaseNotices(router: Router): void {
   let telling = false
+  const refusedNow = () => untoldRefusals(signedInUser.value?.id)
 
   async function tell(): Promise<void> {
     if (telling) return
     telling = true
     try {
-      for (;;) {
+      while (caseNoticesFor(signedInUser.value?.id).length || refusedNow().length) {
+        // What else waits is judged first: a closing and its outcome are told of together.
+        if (refusedNow().length) await flushAlertOutbox()
+        await fieldLeft()
         const userId = signedInUser.value?.id
-        const [next] = caseNoticesFor(userId)
-        if (!next) return
-        const page = await tellOf(next)
+        const [notice] = caseNoticesFor(userId)
+        const refused = refusedNow()
+        const page = await (notice ? tellOf(notice) : tellOfRefusals(router, refused))
         // It stays for its officer when the phone went to somebody else meanwhile.
-        if (signedInUser.value?.id !== userId) return
-        forgetNotice(next)
+        if (signedInUser.value?.id !== userId) continue
+        if (notice) forgetNotice(notice)
+        else noteTold(refused)
         if (page) await router.push(page)
       }
     } finally {
@@ -112,5 +124,5 @@ export function followCaseNotices(router: Router): void {
   }
 
   onPageEvent('case-notice', () => void tell())
-  watch(signedInUser, () => void tell(), { immediate: true })
+  watch([signedInUser, refusedWrites], () => void tell(), { immediate: true })
 }

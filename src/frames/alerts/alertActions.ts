@@ -2,6 +2,7 @@ import { readSignedInUser } from '@/access/session'
 import { newUuid } from '@/core/ids'
 import type { AlertView } from '@/db/alertTypes'
 import { t, tWith } from '@/i18n/displayLanguage'
+import { alertName } from '@/records/alertName'
 import type { CaseFile } from '@/records/caseFile'
 import { callNotifier } from '@/services/callNotifier'
 import { isOfFollowup, type AlertWrite, type AlertWriteKind } from '@/sync/alerts/alertQueue'
@@ -68,6 +69,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
       kind,
       alert_id: id,
       alert_uuid: file?.alert?.client_uuid,
+      alert_name: file ? alertName(file) : undefined,
       followup_uuid: followup?.client_uuid,
       ...(shows && { shows, seen, along }),
     }

@@ -42,6 +42,8 @@ export interface AlertWrite {
   /** Whom the numbers in the path meant: a restored server gives them out anew. */
   alert_uuid?: string
   followup_uuid?: string
+  /** How its author knows the alert. */
+  alert_name?: string
   /** What its author had before him: nobody takes back what he has not seen. */
   seen?: Omit<AlertChange, 'event'>
   /** What the alert looks like with it, until the server's own view says so. */
@@ -61,8 +63,10 @@ export interface QueuedAlertWrite extends AlertWrite {
 }
 
 /** The server said no, for good. It stays until its author has read why. */
-interface RefusedAlertWrite extends QueuedAlertWrite {
+export interface RefusedAlertWrite extends QueuedAlertWrite {
   reason: string
+  /** He has been told of it, wherever he was. */
+  is_told?: boolean
 }
 
 const QUEUE_KEY = 'ALERT_OUTBOX_V1'
@@ -156,6 +160,11 @@ export function readQueuedWrite(id: string): QueuedAlertWrite | undefined {
 
 export const noteRefusal = (write: QueuedAlertWrite, reason: string): boolean =>
   refused.change((held) => [{ ...write, reason }, ...held].slice(0, MOST_REFUSED))
+
+export const noteTold = (told: readonly RefusedAlertWrite[]): boolean =>
+  refused.change((held) =>
+    held.map((write) => (told.some(({ id }) => id === write.id) ? { ...write, is_told: true } : write)),
+  )
 
 /** Follows what other tabs do to the lists. */
 export function followOtherTabs(whenQueueChanged: () => void): void {

@@ -1,0 +1,68 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, it, vi } from 'vitest'
+import { shallowRef } from 'vue'
+import type { Router } from 'vue-router'
+import type { SessionRecord } from '@/access/session'
+import { appendWrite, noteRefusal, removeQueuedWrite } from '@/sync/alerts/alertQueue'
+import type { Question } from '@/ui/dialogs'
+import { followCaseNotices } from './followCaseNotices'
+import { setSignedInUser } from './signedInUser'
+
+const said = vi.hoisted(() => [] as string[])
+vi.mock('@/ui/dialogs', () => ({
+  confirmDialog: async ({ message }: Question) => {
+    said.push(message!)
+    return true
+  },
+}))
+
+/** The server has refused it after it had waited. */
+function refuse(alert_id: number, alert_name: string, reason: string, uid = 3): void {
+  const path = `/alerts/${alert_id}/close`
+  const { queued } = appendWrite({
+    method: 'PATCH',
+    path,
+    body: {},
+    uid,
+    kind: 'close',
+    alert_id,
+    alert_name,
+  })
+  noteRefusal(queued, reason)
+  removeQueuedWrite(queued.id)
+}
+
+const currentRoute = shallowRef<object>({ name: 'Home', params: {}, query: {} })
+const push = vi.fn(async () => {})
+
+beforeEach(() => vi.useFakeTimers())
+
+it('tells of refused changes to alerts together, by name, once, and takes no field from whoever types', async () => {
+  setSignedInUser({ id: 3 } as SessionRecord)
+  followCaseNotices({ currentRoute, push } as unknown as Router)
+  document.body.innerHTML = '<input />'
+  const field = document.querySelector('input')!
+  field.focus()
+  refuse(41, 'Jane Doe · A-41', 'It has been reopened.')
+  refuse(42, 'Ada Merrow · A-42', 'It has been escalated.')
+  refuse(43, 'Bela Corrin · A-43', 'Not for him.', 9)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(said).toEqual([])
+
+  field.blur()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(said).toHaveLength(1)
+  for (const word of ['Jane Doe', 'Ada Merrow', 'reopened', 'escalated']) expect(said[0]).toContain(word)
+  expect(push).toHaveBeenCalledWith('/alerts')
+
+  // There it is said already.
+  currentRoute.value = { name: 'AlertWarRoom', params: { id: '41' }, query: {} }
+  refuse(41, 'Jane Doe · A-41', 'It has been escalated.')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(said).toHaveLength(1)
+
+  setSignedInUser({ id: 9 } as SessionRecord)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(said.slice(1)).toEqual([expect.stringContaining('Bela Corrin')])
+  expect(push).toHaveBeenLastCalledWith('/alerts/43/war-room')
+})
