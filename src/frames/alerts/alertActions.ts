@@ -1,16 +1,38 @@
 import { readSignedInUser } from '@/access/session'
 import { newUuid } from '@/core/ids'
-import type { AlertView } from '@/db/alertTypes'
+import type { AlertFollowup, AlertView, FollowupStatus } from '@/db/alertTypes'
 import { t, tWith } from '@/i18n/displayLanguage'
 import { alertName } from '@/records/alertName'
-import type { CaseFile } from '@/records/caseFile'
+import type { BreachReport, CaseFile, CaseOutcome } from '@/records/caseFile'
 import { callNotifier } from '@/services/callNotifier'
 import { isOfFollowup, type AlertWrite, type AlertWriteKind } from '@/sync/alerts/alertQueue'
 import { tavrinToast } from '@/ui/toast'
-import type { AlertActions, AlertWriteResult, BlockerResolution } from './alertLifecycle'
-import type { WriteTexts } from './alertWrite'
+import type { AlertWriteResult, WriteTexts } from './alertWrite'
 
 const LONGEST_SNIPPET = 80
+
+interface CloseRequest {
+  close_category?: string | null
+  close_note?: string | null
+  merged_into_alert_id?: number | string | null
+  override_blocking_followups?: boolean | 0 | 1
+  override_reason?: string
+}
+export interface BlockerResolution {
+  resolution: 'COMPLETED' | 'NOT_APPLICABLE'
+  reason: string
+  evidence_ref?: string | null
+}
+interface EvidenceRecord {
+  category?: string
+  title?: string
+  description?: string | null
+  file_ref?: string | null
+  file_mime?: string | null
+  file_size_bytes?: number | null
+  external_url?: string | null
+  visibility?: string
+}
 
 type Address = [method: AlertWrite['method'], path: string]
 
@@ -43,7 +65,7 @@ const SEEN_FIELDS = [
 ] as const satisfies readonly (keyof AlertView)[]
 
 /** What can be done to an alert: what is sent, seen at once, said, and told by a notice. */
-export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertActions {
+export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
   const alertNow = () => caseFileNow()?.alert ?? null
 
   async function act(
@@ -86,7 +108,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
   const onFollowup = (followupId: number | string, action = ''): string =>
     `/alert-followups/${encodeURIComponent(followupId)}${action}`
 
-  const actions: Omit<AlertActions, 'resolveAllBlockers'> = {
+  const actions = {
     acknowledge: () =>
       act(
         'acknowledge',
@@ -107,7 +129,8 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
         () => callNotifier('notifyAcknowledged', alertNow(), actingUser()),
       ),
 
-    close: (request = {}, outcome) => {
+    /** With an outcome that is recorded first. Refused for its own sake, it does not keep the alert open. */
+    close: (request: CloseRequest = {}, outcome?: CaseOutcome | null) => {
       const file = caseFileNow()
       // Both are kept before either is answered: the page may end meanwhile. They go one after the other.
       if (outcome) void actions.recordOutcome(outcome)
@@ -146,7 +169,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
       )
     },
 
-    reopen: (reason) =>
+    reopen: (reason: string) =>
       act(
         'reopen',
         onAlert('POST', 'reopen'),
@@ -165,7 +188,15 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
         () => callNotifier('notifyReopened', alertNow(), reason),
       ),
 
-    reassign: ({ owner_user_id, level, reason }) =>
+    reassign: ({
+      owner_user_id,
+      level,
+      reason,
+    }: {
+      owner_user_id: number
+      level?: string | null
+      reason?: string
+    }) =>
       act(
         'reassign',
         onAlert('POST', 'reassign'),
@@ -180,7 +211,15 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
         () => callNotifier('notifyReassigned', alertNow(), owner_user_id),
       ),
 
-    escalate: ({ to_level, reason, notify = false }) =>
+    escalate: ({
+      to_level,
+      reason,
+      notify = false,
+    }: {
+      to_level: string
+      reason: string
+      notify?: boolean
+    }) =>
       act(
         'escalate',
         onAlert('POST', 'escalate'),
@@ -195,7 +234,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
         () => callNotifier('notifyEscalated', alertNow(), to_level),
       ),
 
-    declarePheic: (reason) =>
+    declarePheic: (reason: string) =>
       act(
         'pheic',
         onAlert('POST', 'pheic-declare'),
@@ -210,7 +249,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
         () => callNotifier('notifyPheic', alertNow(), reason),
       ),
 
-    addFollowup: (followup) => {
+    addFollowup: (followup: AlertFollowup) => {
       const client_uuid = followup.client_uuid || newUuid()
       const created_by_user_id = followup.created_by_user_id || actingUser()
       return act(
@@ -228,12 +267,15 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
       )
     },
 
-    updateFollowup: (followupId, changes) =>
+    updateFollowup: (followupId: number | string, changes: { status: FollowupStatus; reason?: string }) =>
       act('followup.update', ['PATCH', onFollowup(followupId)], changes, {
         shows: { followup: { status: changes.status } },
       }),
 
-    resolveBlocker: (followupId, { resolution, reason, evidence_ref = null }) =>
+    resolveBlocker: (
+      followupId: number | string,
+      { resolution, reason, evidence_ref = null }: BlockerResolution,
+    ) =>
       act(
         'blocker.resolve',
         ['POST', onFollowup(followupId, '/resolve-blocker')],
@@ -241,7 +283,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
         { shows: { followup: { status: resolution } }, done: t('Blocker resolved.') },
       ),
 
-    recordOutcome: (outcome) =>
+    recordOutcome: (outcome: CaseOutcome) =>
       act('outcome.record', onAlert('POST', 'case-outcome'), outcome, {
         shows: {
           outcome,
@@ -254,7 +296,10 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
         done: t('Outcome recorded.'),
       }),
 
-    postComment: (text, { parent_id = null, visibility = 'INTERNAL' } = {}) =>
+    postComment: (
+      text: string,
+      { parent_id = null, visibility = 'INTERNAL' }: { parent_id?: number | null; visibility?: string } = {},
+    ) =>
       act(
         'comment.post',
         onAlert('POST', 'comments'),
@@ -267,7 +312,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
           }),
       ),
 
-    addEvidence: (evidence) =>
+    addEvidence: (evidence: EvidenceRecord) =>
       act(
         'evidence.add',
         onAlert('POST', 'evidence'),
@@ -275,7 +320,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
         { done: t('Evidence attached.') },
       ),
 
-    logBreach: (report) =>
+    logBreach: (report: BreachReport) =>
       act(
         'breach.log',
         onAlert('POST', 'breach-report'),
@@ -303,3 +348,5 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert): AlertAct
 
   return { ...actions, resolveAllBlockers }
 }
+
+export type AlertActions = ReturnType<typeof alertActions>

@@ -1,10 +1,26 @@
+import type { ApiResponse } from '@/core/http'
+import type { AlertFollowup } from '@/db/alertTypes'
 import { t } from '@/i18n/displayLanguage'
 import { enqueueAlertWrite, noRoom, sendAlertWrite } from '@/sync/alerts/alertOutbox'
 import type { AlertWrite } from '@/sync/alerts/alertQueue'
 import { blocksClosure, speaksOfClosed, type AlertAnswer } from '@/sync/alerts/alertRequest'
 import { ALERT_LOST } from '@/sync/alerts/beforeSending'
 import { tavrinToast } from '@/ui/toast'
-import type { AlertWriteResult } from './alertLifecycle'
+
+/** What became of a write. It never throws. */
+export interface AlertWriteResult {
+  /** Done, or kept to be sent as soon as the server can be reached. */
+  ok: boolean
+  queued?: boolean
+  body?: ApiResponse | null
+  /** The alert can't be closed yet; `blockers` hold it open. Nothing was said to the officer. */
+  blocked?: boolean
+  blockers?: AlertFollowup[]
+  /** Somebody else has changed the alert meanwhile. */
+  conflict?: boolean
+  /** There was nothing left to do. */
+  alreadyClosed?: boolean
+}
 
 export interface WriteTexts {
   /** Said when it is done. */

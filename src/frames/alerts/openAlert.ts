@@ -14,8 +14,8 @@ import { cacheCaseFile, readCachedCaseFile } from '@/sync/alerts/caseFileCache'
 import { tavrinToast } from '@/ui/toast'
 import { useOnline } from '../useOnline'
 import { actingUser, alertActions } from './alertActions'
-import type { AlertLifecycle, AlertWriteResult, LoadFailure } from './alertLifecycle'
-import { performAlertWrite, type WriteTexts } from './alertWrite'
+import type { AlertLifecycle, LoadFailure } from './alertLifecycle'
+import { performAlertWrite, type AlertWriteResult, type WriteTexts } from './alertWrite'
 
 const unavailableAdvisor = (status: number): Advisor => ({
   insufficient: true,

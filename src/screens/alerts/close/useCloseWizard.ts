@@ -1,5 +1,6 @@
 import { computed, reactive, ref, watch } from 'vue'
-import type { AlertLifecycle, BlockerResolution } from '@/frames/alerts/alertLifecycle'
+import type { BlockerResolution } from '@/frames/alerts/alertActions'
+import type { AlertLifecycle } from '@/frames/alerts/alertLifecycle'
 import { merge } from '@/db/merge'
 import { t } from '@/i18n/displayLanguage'
 import { outcomeChanges, recordedFields } from '@/records/alertOutcome'

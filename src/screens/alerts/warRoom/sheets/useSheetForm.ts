@@ -1,5 +1,5 @@
 import { ref, type Ref } from 'vue'
-import type { AlertWriteResult } from '@/frames/alerts/alertLifecycle'
+import type { AlertWriteResult } from '@/frames/alerts/alertWrite'
 import type { Exclusive } from '../useExclusive'
 
 /**
