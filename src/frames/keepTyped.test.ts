@@ -70,6 +70,16 @@ it('only what was typed is laid over a record that a colleague has changed meanw
   })
 })
 
+it('what is typed into a part of a form after coming back survives too', () => {
+  const place = { district: 'Orvane' }
+  const form = () => open('7', { place }).values as unknown as { name: string; place: typeof place }
+  form().name = 'Amina'
+  app.unmount()
+  form().place.district = 'Ambrel'
+  app.unmount()
+  expect(form()).toMatchObject({ name: 'Amina', place: { district: 'Ambrel' } })
+})
+
 it('a sheet that was closed has given its text up; opened again it starts afresh', async () => {
   const { name, values } = open()
   values.name = 'Amina'

@@ -83,7 +83,8 @@ export function keepTyped(form: FormName, values: MaybeRefOrGetter<object>, isTy
     (name) => {
       from = plainCopy(toValue(values))
       const kept = name ? takeTyped<{ from: object; to: object }>(name) : null
-      if (kept) Object.assign(toValue(values), merge(kept.from, kept.to, from))
+      // A copy: what is typed from now on must not change what it is compared with.
+      if (kept) Object.assign(toValue(values), plainCopy(merge(kept.from, kept.to, from)))
     },
     { immediate: true },
   )

@@ -1,7 +1,8 @@
 import { expect } from 'vitest'
+import { createRenderer, type App } from 'vue'
 import { findAccount } from '@server/accounts'
 import { beginDay, createPhone, pause, type Day } from './badDays'
-import { passTime } from './ownTime'
+import { atStandstill, passTime } from './ownTime'
 
 /*
  * Chance plays a form: it enters, takes back, saves, goes on, reloads, and answers of the server arrive in the middle
@@ -32,6 +33,8 @@ export interface Stage<Modules> {
   /** The application's modules, as this page has them. */
   page: Modules
   network: { onLine: boolean }
+  /** The next write arrives, and nobody hears of it. */
+  loseAnswer: () => void
   server: Day['server']
   chance: Day['chance']
   pick: <T>(values: readonly T[]) => T
@@ -44,6 +47,32 @@ export interface Play<Modules extends object> {
   begin: (stage: Stage<Modules>) => Promise<PlayedForm>
   /** How many moves, unless told otherwise 25. */
   moves?: number
+}
+
+const noElements = createRenderer<object, object>({
+  createElement: () => ({}),
+  createText: () => ({}),
+  createComment: () => ({}),
+  insert: () => {},
+  remove: () => {},
+  patchProp: () => {},
+  setText: () => {},
+  setElementText: () => {},
+  parentNode: () => null,
+  nextSibling: () => null,
+})
+
+/** Enters a screen that has no elements, only what its setup does; `leave` it as an officer would. */
+export function enterScreen<T>(setup: () => T): T & { leave: () => void } {
+  let screen: T
+  const app: App<object> = noElements.createApp({
+    setup() {
+      screen = setup()
+      return () => null
+    },
+  })
+  app.mount({})
+  return { ...screen!, leave: () => app.unmount() }
 }
 
 /** The games of a test, or those that CHANCE_SEED names: `CHANCE_SEED=7,12 npx vitest run …`. */
@@ -91,10 +120,18 @@ export async function playForm<Modules extends object>(
   }
 
   async function open(): Promise<void> {
-    const phone = createPhone({ chance, isOver: () => true, serve: (request) => server.answer(request) })
+    let isLost = false
+    const loseAnswer = () => void (isLost = true)
+    async function serve(request: Request): Promise<Response> {
+      const answer = await atStandstill(async () => server.answer(request))
+      if (!isLost || request.method === 'GET') return answer
+      isLost = false
+      throw new TypeError('The network is gone')
+    }
+    const phone = createPhone({ chance, isOver: () => true, serve })
     const page = await phone.openPage(findAccount(server.database, officer)!, load)
     await page.whileOpen(async () =>
-      play(await begin({ page, network: phone.network, server, chance, pick })),
+      play(await begin({ page, network: phone.network, loseAnswer, server, chance, pick })),
     )
   }
   try {

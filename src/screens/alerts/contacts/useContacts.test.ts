@@ -134,7 +134,7 @@ it('changes what its author touched, of the contact he saw, and tells him what h
   expect(await store.saveContact(form, seen)).toMatchObject({ done: false })
   form.notes = 'days only'
   // What he had sent himself, unheard, is not told as a colleague's.
-  expect(await store.saveContact(form, seen)).toEqual({ done: true, message: 'Saved' })
+  expect(await store.saveContact(form, seen)).toEqual({ done: true, message: 'Saved', replaced: null })
   expect(store.contacts.value).toMatchObject([
     { full_name: 'Grace Lind', phone: '2', notes: 'days only', position: 'Head', is_active: 0 },
   ])

@@ -3,12 +3,20 @@ import { readSignedInUser } from '@/access/session'
 import { listedIn, requestJson } from '@/core/http'
 import { isOnline } from '@/core/online'
 import { isFlagSet } from '@/core/text'
-import { isSame, merge } from '@/db/merge'
+import { merge, withArrived } from '@/db/merge'
+import { plainCopy } from '@/db/operations'
 import type { PoeContact } from '@/db/poeContactRecord'
 import { replacedIn, type Replaced } from '@/frames/form/replaced'
 import { t } from '@/i18n/displayLanguage'
 import { userApiFailure, userApiRequest } from '@/services/userApi'
-import { contactBody, firstFault, formOf, type ContactForm, type SystemUser } from './contactForm'
+import {
+  contactBody,
+  emptyContactForm,
+  firstFault,
+  formOf,
+  type ContactForm,
+  type SystemUser,
+} from './contactForm'
 
 export type ListedContact = PoeContact & {
   id: number
@@ -112,14 +120,15 @@ export function useContacts() {
     return latest ? carryOut(latest) : failed(t(GONE))
   }
 
-  /** What was sent without an answer, and who was listed before. */
-  let unanswered: { form: ContactForm; body: ReturnType<typeof contactBody>; listed: Set<number> } | null =
+  /** What was sent of a form without an answer, over which state of the contact, and who was listed before. */
+  let unanswered: { form: ContactForm; sent: ContactForm; base: ContactForm; listed: Set<number> } | null =
     null
 
   /** Has the server stored it after all, the form goes on as a change of it. False when nobody can tell. */
   async function findUnanswered(form: ContactForm): Promise<boolean> {
     if (unanswered?.form !== form || form.id) return true
-    const { body, listed } = unanswered
+    const { listed } = unanswered
+    const body = contactBody(unanswered.sent, null)
     if (await loadContacts()) return false
     const isIt = (contact: ListedContact) =>
       !listed.has(contact.id) && IDENTITY.every((name) => (contact[name] || '') === (body[name] || ''))
@@ -128,15 +137,21 @@ export function useContacts() {
     return true
   }
 
-  async function send(form: ContactForm, body: ReturnType<typeof contactBody>): Promise<Outcome> {
+  async function send(
+    form: ContactForm,
+    body: ReturnType<typeof contactBody>,
+    base = emptyContactForm(),
+  ): Promise<Outcome> {
+    const sent = plainCopy(form)
     const listed = new Set(contacts.value.map(({ id }) => id))
     const answer = await userApiRequest(form.id ? `/poe-contacts/${form.id}` : '/poe-contacts', {
       method: form.id ? 'PATCH' : 'POST',
       body,
     })
     const failure = userApiFailure(answer, 'Save failed')
-    if (failure && !answer?.body) unanswered = { form, body, listed }
+    if (failure && !answer?.body) unanswered = { form, sent, base, listed }
     if (failure) return failed(failure)
+    unanswered = null
     await loadContacts()
     return { done: true, message: 'Saved' }
   }
@@ -151,16 +166,15 @@ export function useContacts() {
     if (!form.id || !known) return send(form, contactBody(form, user.id))
     const asForm = (contact: ListedContact) => ({ ...formOf(contact), province_code: form.province_code })
     return withLatest(known, 'Save failed', async (latest) => {
-      const [before, now] = [asForm(known), asForm(latest)]
+      const now = asForm(latest)
       // What this form has sent itself, without hearing of it, is nobody else's.
-      const isOwn =
-        unanswered?.form === form &&
-        isSame({ ...unanswered.body, is_active: true }, contactBody(now, user.id))
+      const own = unanswered?.form === form ? unanswered : null
+      const before = own ? (withArrived(own.base, own.sent, now) as ContactForm) : asForm(known)
       const body = contactBody(merge(before, form, now), user.id)
       // Saving takes a contact that was off into use again, but not one that was switched off since.
       const isOffSince = isFlagSet(known.is_active) && !isFlagSet(latest.is_active)
-      const outcome = await send(form, isOffSince ? { ...body, is_active: false } : body)
-      return outcome.done && !isOwn ? { ...outcome, replaced: replacedIn(before, form, now) } : outcome
+      const outcome = await send(form, isOffSince ? { ...body, is_active: false } : body, before)
+      return outcome.done ? { ...outcome, replaced: replacedIn(before, form, now) } : outcome
     })
   }
 
