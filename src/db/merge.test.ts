@@ -30,6 +30,8 @@ describe('merge', () => {
   })
 
   it('keeps together what says something only together', () => {
+    const place = { district_code: 'A', poe_code: null }
+    expect(merge(place, { ...place, district_code: 'B' }, place)).toEqual({ ...place, district_code: 'B' })
     const measured = { temperature_value: 38, temperature_unit: 'C' }
     const there = { temperature_value: 99, temperature_unit: 'F' }
     expect(merge(measured, { ...measured, temperature_value: 39 }, there)).toEqual({

@@ -78,7 +78,10 @@ export function changedFields(base: object | null | undefined, mine: object): st
 /** The same field on three sides, where it has parts that are merged one by one. */
 function partsOf(base: unknown, mine: unknown, theirs: unknown): [Fields, Fields, Fields] | null {
   if (isFields(mine) && isFields(theirs)) return [isFields(base) ? base : {}, mine, theirs]
-  const [was, own, other] = [base, mine, theirs].map((list) => rowsBySubject(list ?? []))
+  const sides = [base, mine, theirs]
+  // What is empty on all sides is no list.
+  if (!sides.some(Array.isArray)) return null
+  const [was, own, other] = sides.map((list) => rowsBySubject(list ?? []))
   return was && own && other ? [was, own, other] : null
 }
 

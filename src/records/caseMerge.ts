@@ -159,7 +159,7 @@ async function layOver(
     ...AS_EDITED,
     base: first.base ?? there,
     form_draft: { ...first.form_draft, ...own.form_draft },
-    saved_by_user_ids: withEditor(first, ...(own.saved_by_user_ids ?? [own.opened_by_user_id ?? 0])),
+    saved_by_user_ids: withEditor(first, ...(own.saved_by_user_ids ?? [])),
     record_version: nextVersion(first),
   }
   return {

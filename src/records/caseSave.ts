@@ -166,18 +166,15 @@ export async function openCaseOn(change: ReferralChange, opened: SecondaryCase):
   })
 }
 
-/** Keeps what an open form holds beside other officers' drafts, without making the case one to be sent again. */
-export async function keepFormDraft(held: SecondaryCase, fields: Partial<SecondaryCase>): Promise<void> {
-  const copy = plainCopy(fields)
-  await inTransaction([CASES, ...CASE_ROW_STORES], 'The draft was not kept', async (transaction) => {
+/** Keeps the draft of an open form beside other officers' drafts. The case itself says what was saved. */
+export async function keepFormDraft(held: SecondaryCase): Promise<void> {
+  const form_draft = plainCopy(held.form_draft)
+  await inTransaction([CASES], 'The draft was not kept', async (transaction) => {
     const stored = await storedNow(transaction, held)
     if (stored && !isFinished(stored))
       transaction.put(CASES, {
         ...stored,
-        ...copy,
-        // The name that it brings has not been sent.
-        base: await baseOfCase(transaction, stored),
-        form_draft: { ...stored.form_draft, ...copy.form_draft },
+        form_draft: { ...stored.form_draft, ...form_draft },
         updated_at: nowTimestamp(),
       })
   })

@@ -71,8 +71,10 @@ export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string):
 
 /** Tells all who worked on a case on this phone that another ending of it stands. */
 export function noteOvertaken(record: SecondaryCase, caseUuid = record.client_uuid): void {
-  const drafted = Object.keys(record.form_draft ?? {}).map(Number)
-  for (const userId of new Set([...drafted, ...(record.saved_by_user_ids ?? []), officerOf(record)]))
+  const drafts = Object.entries(record.form_draft ?? {}) as [string, { is_typed?: boolean }][]
+  // Who has only looked at the case has lost nothing.
+  const drafted = drafts.filter(([, { is_typed }]) => is_typed !== false).map(([id]) => Number(id))
+  for (const userId of new Set([...drafted, ...(record.saved_by_user_ids ?? [])]))
     noteForOfficer({ kind: 'overtaken', caseUuid, userId })
 }
 

@@ -6,6 +6,7 @@ import { BUILTIN_POE_BUNDLE } from '@/services/poe/builtinBundle'
 import { pause } from '@/testing/badDays'
 import { playForm, seeds, type PlayedForm, type Stage } from '@/testing/byChance'
 import type { CaseForm } from './createCaseForm'
+import { forwardMove } from './frame/forwardMove'
 import { afterAge, afterBirthYear } from './profile/travellerAge'
 
 vi.mock('@/services/callNotifier', () => ({ callNotifier: async () => {} }))
@@ -79,6 +80,12 @@ const listed = ({ symptoms, exposures, travel_countries }: Rows) => ({
   travel_countries: travel_countries.map(({ country_code }) => country_code),
 })
 
+/** By the button at the foot, where it may be pressed. The end of a case is another matter. */
+async function goOn(form: CaseForm): Promise<void> {
+  const { isReady, go } = forwardMove(form)
+  if (isReady && form.state.currentStep < 5) await go()
+}
+
 async function begin(stage: CaseStage): Promise<PlayedForm> {
   const { page, network, server, chance, pick } = stage
   const officer = page.readSignedInUser()
@@ -130,9 +137,10 @@ async function begin(stage: CaseStage): Promise<PlayedForm> {
         if (typed) page.writeJson(`typed.case ${uuid}.${officer.id}`, typed)
         await open()
       },
-      'saves the profile': () => form.saveStep1AndNext(),
-      'saves the signs': () => form.saveStep2AndNext(),
-      analyses: () => form.saveStep3AndAnalyse(),
+      'goes on': () => goOn(form),
+      'goes to another step': () => {
+        form.state.currentStep = pick(([1, 2, 3, 4, 5] as const).slice(0, form.state.furthestStep))
+      },
       synchronises: () => void page.flushAll(),
       'has another network': () => void (network.onLine = chance() < 0.6),
     },
@@ -145,6 +153,8 @@ async function begin(stage: CaseStage): Promise<PlayedForm> {
         arrival_datetime_input: '2026-03-01T14:05',
       })
       if (!profile.traveler_age_years) profile.traveler_age_years = 34
+      form.tapSymptom('headache')
+      form.state.exposures.FUNERAL = { exposure_code: 'FUNERAL', response: 'NO', details: null }
     },
     async save() {
       network.onLine = true
@@ -173,6 +183,6 @@ async function begin(stage: CaseStage): Promise<PlayedForm> {
   }
 }
 
-it.each(seeds(2))('keeps what an officer enters or takes back, whatever comes next (seed %i)', (seed) =>
+it.each(seeds(40))('keeps what an officer enters or takes back, whatever comes next (seed %i)', (seed) =>
   playForm(seed, { officer: 'poe_secondary', load, begin }),
 )

@@ -253,6 +253,27 @@ it.each(['finished', 'still open'])(
   },
 )
 
+it.each([
+  ['entered something', ['overtaken']],
+  ['only looked at it', []],
+])("tells of a colleague's ending to an officer who has %s", async (what, heard) => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const late = await open(second, referral)
+  await second(async () => {
+    await uploadsEnd(late)
+    if (what === 'entered something') late.state.profile.phone_number = '0991 234 567'
+    await late.keepDraft()
+  })
+  await finish(first, await examine(first, referral, true), 'ISOLATED_ADMITTED')
+  await second(async ({ caseNoticesFor }) => {
+    await late.syncCaseToServer(true)
+    expect(late.state.viewOnly).toBe(true)
+    const notices = caseNoticesFor(findAccount(server.database, 'poe_admin')!.id)
+    expect(notices.map(({ kind }) => kind)).toEqual(heard)
+  })
+})
+
 it('lets nothing come back that was cleared after an upload whose answer got lost', async () => {
   const phone = await phoneOf('poe_secondary')
   const form = await examine(phone, refer(), true)

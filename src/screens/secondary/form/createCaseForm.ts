@@ -62,19 +62,12 @@ export function createCaseForm(host: CaseFormHost) {
 
   /** Keeps what was typed and not saved. To be called when the page is left or hidden. */
   async function keepDraft(): Promise<void> {
-    const { profile, caseUuid, caseRecord, viewOnly, routeUuid } = state
+    const { profile, caseRecord, viewOnly, routeUuid } = state
     if (viewOnly || !routeUuid || (caseRecord && isFinished(caseRecord))) return
-    const { traveler_full_name, traveler_gender, traveler_age_years } = profile
-    if (traveler_full_name) keepDraftName(state)
-    if (!caseUuid || !caseRecord) return
-    await keepFormDraft(caseRecord, {
-      form_draft: takeDraft(state),
-      ...(traveler_full_name && {
-        traveler_full_name,
-        traveler_gender: traveler_gender || caseRecord.traveler_gender,
-        traveler_age_years: traveler_age_years ?? caseRecord.traveler_age_years,
-      }),
-    }).catch(() => {})
+    if (profile.traveler_full_name) keepDraftName(state)
+    if (!caseRecord) return
+    caseRecord.form_draft = takeDraft(state)
+    await keepFormDraft(caseRecord).catch(() => {})
   }
 
   return {

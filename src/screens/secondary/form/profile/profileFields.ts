@@ -3,7 +3,7 @@ import { CASE_FIELD_NAMES, shownEntry, storedEntry, type CaseField } from '@/rec
 import { internationalPhone, nextOfKinPhone } from '@/records/phoneNumbers'
 import { airlineChoiceOf } from '@/services/airlines'
 import type { CaseFormState } from '../caseFormState'
-import type { ProfileForm } from './profileForm'
+import { emptyProfile, type ProfileForm } from './profileForm'
 import { PURPOSES } from './travelChoices'
 
 /** What a traveller's profile and readings are in the form, and what they are in the case. */
@@ -39,21 +39,23 @@ export function profileToCase({ profile, otherPurpose }: CaseFormState): Partial
 export const yearOf = (date: string | null | undefined): number | null =>
   Number(String(date ?? '').slice(0, 4)) || null
 
-/** What the case says goes before what the form had from elsewhere. */
+/** Whoever saves a profile has looked at all of it. Only that splits the name. */
+export const isProfileSaved = ({ surname }: SecondaryCase): boolean => Boolean(surname)
+
+/** What the case says goes before what the first screening proposes, which counts until the profile is saved. */
 export function caseToProfile(state: CaseFormState, record: SecondaryCase): void {
-  const { profile, primaryScreening } = state
-  const { traveler_dob, _birth_year } = profile
+  const { profile } = state
+  const proposed = isProfileSaved(record) ? emptyProfile() : { ...profile }
   for (const field of CASE_FIELD_NAMES)
-    if (isInProfile(field, profile)) Object.assign(profile, { [field]: shownEntry(field, record[field]) })
-  profile.traveler_full_name = record.traveler_full_name || primaryScreening?.traveler_full_name || ''
-  profile.traveler_gender = record.traveler_gender || primaryScreening?.gender || ''
-  const age = Number(record.traveler_age_years) || null
+    if (isInProfile(field, profile))
+      Object.assign(profile, { [field]: shownEntry(field, record[field] || proposed[field]) })
+  const age = Number(profile.traveler_age_years) || null
   profile.traveler_age_years = age
   // Twelve months are stored as one year, and so is a child of one year.
   if (age && age !== 1) state.infantMode = age < 1
   profile._age_months = age && state.infantMode ? Math.round(age * 12) : null
-  profile.traveler_dob = record.traveler_dob || traveler_dob
-  profile._birth_year = yearOf(record.traveler_dob) ?? _birth_year
+  profile.traveler_dob = record.traveler_dob || proposed.traveler_dob
+  profile._birth_year = yearOf(profile.traveler_dob)
   profile.national_notified_at = record.national_notified_at || null
   profile.arrival_datetime_input = (record.arrival_datetime ?? '').slice(0, 16).replace(' ', 'T')
 

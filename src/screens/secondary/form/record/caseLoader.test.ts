@@ -12,6 +12,7 @@ import { STORE_KEY_PATHS, STORE_NAMES } from '@/db/schema'
 import { saveCase } from '@/records/caseSave'
 import { captureScreening, type CardinalSign } from '@/records/primaryScreening'
 import { flushAll } from '@/sync/engine'
+import { toCaseRow } from '../../register/caseRow'
 import { createCaseForm } from '../createCaseForm'
 
 const tab = new Map<string, string>()
@@ -240,6 +241,9 @@ it('gives what was typed and not saved back to whoever typed it, and to nobody e
   // Signing out ends the session before the page is left.
   tab.delete('AUTH_DATA')
   await typed.keepDraft()
+
+  const kept = (await dbGet('secondary_screenings', typed.state.caseUuid!))!
+  expect([kept.traveler_full_name ?? null, toCaseRow(kept).traveler_full_name]).toEqual([null, 'John Doe'])
 
   tab.set('AUTH_DATA', JSON.stringify({ ...officer, id: 999 }))
   const colleague = await open(client_uuid)

@@ -1,4 +1,3 @@
-import { markRaw } from 'vue'
 import { looksAfterArea } from '@/access/roles'
 import { readSignedInUser } from '@/access/session'
 import { resolveOwnCountryCode } from '@/core/deployment'
@@ -13,7 +12,7 @@ import { normaliseSyndromeCode } from '@/records/caseSyndromes'
 import { emptyCaseForm, resetCase, type CaseFormState, type KnownScreening } from '../caseFormState'
 import { log } from '../caseLog'
 import { defaultDestinationDistrict } from '../profile/destination'
-import { caseToProfile, caseToVitals, yearOf } from '../profile/profileFields'
+import { caseToProfile, caseToVitals, isProfileSaved, yearOf } from '../profile/profileFields'
 import {
   adoptReading,
   ensureSymptomRows,
@@ -23,7 +22,7 @@ import {
 } from '../symptoms/symptomRows'
 import { findCase, findReferral, findScreening } from './caseSources'
 import { holdCase } from './caseUpload'
-import { applyDraftName, draftOf, formNow, layOver, type StoredDraft } from './formDraft'
+import { draftNameOf, draftOf, formNow, holdShown, layOver, type StoredDraft } from './formDraft'
 import { activeOfficer } from './caseOfficer'
 
 function isOfAnotherPoe({ notification }: CaseFormState): boolean {
@@ -46,8 +45,8 @@ function signsSeen({ primaryScreening }: CaseFormState): string[] {
 }
 
 /** What was seen and measured at the desk, as marks of the form. */
-function adoptScreening(state: CaseFormState, seen = signsSeen(state)): void {
-  preseedSigns(state, seen)
+function adoptScreening(state: CaseFormState): void {
+  preseedSigns(state, signsSeen(state))
   adoptReading(state)
 }
 
@@ -109,8 +108,8 @@ function showSymptoms(state: CaseFormState, rows: readonly CaseSymptom[]): void 
   }
 }
 
-/** Shows a stored case as it was left, drafts included. */
-async function resume(state: CaseFormState, record: SecondaryCase, seen = signsSeen(state)): Promise<void> {
+/** Shows a stored case as it was saved. The first screening proposes only what nobody has answered yet. */
+async function resume(state: CaseFormState, record: SecondaryCase): Promise<void> {
   const { client_uuid: caseUuid } = record
   const [symptoms, exposures, actions, countries, diseases] = await Promise.all([
     rowsOf('symptoms', caseUuid),
@@ -119,6 +118,8 @@ async function resume(state: CaseFormState, record: SecondaryCase, seen = signsS
     rowsOf('travel_countries', caseUuid),
     rowsOf('suspected_diseases', caseUuid),
   ])
+  // The signs are never saved without one of them.
+  if (symptoms.length) state.vitals.temperature_value = null
   holdCase(state, record)
   caseToProfile(state, record)
   caseToVitals(state, record)
@@ -130,9 +131,10 @@ async function resume(state: CaseFormState, record: SecondaryCase, seen = signsS
   })
   state.travelCountries = countries
   ensureSymptomRows(state)
-  defaultDestinationDistrict(state)
+  if (!isProfileSaved(record)) defaultDestinationDistrict(state)
   showSymptoms(state, symptoms)
-  if (!symptoms.some(({ symptom_code }) => symptom_code.endsWith('fever'))) adoptScreening(state, seen)
+  if (!symptoms.length) adoptScreening(state)
+  else if (!symptoms.some(({ symptom_code }) => symptom_code.endsWith('fever'))) adoptReading(state)
   for (const { exposure_code, response, details } of exposures)
     state.exposures[exposure_code] = {
       exposure_code,
@@ -153,7 +155,6 @@ async function resume(state: CaseFormState, record: SecondaryCase, seen = signsS
     return
   }
   if (record.case_status === 'IN_PROGRESS') state.furthestStep = record.symptoms_summary ? 3 : 2
-  preseedSigns(state, seen)
 }
 
 /**
@@ -164,12 +165,7 @@ export async function followStored(state: CaseFormState, record: SecondaryCase):
   const { routeUuid, officerId, notification, primaryScreening } = state
   const fresh = Object.assign(emptyCaseForm(), { routeUuid, officerId, notification, primaryScreening })
   if (primaryScreening) prefill(fresh, primaryScreening)
-  // A sign that the officer has taken back doesn't return by the first screening.
-  await resume(
-    fresh,
-    record,
-    signsSeen(state).filter((sign) => state.symptoms[sign]?.is_present === 1),
-  )
+  await resume(fresh, record)
   const { caseUuid, caseRecord, viewOnly, currentResult } = state
   const isOlder = caseRecord && versionOf(record) < versionOf(caseRecord)
   if (caseUuid !== record.client_uuid || viewOnly || isOlder) return false
@@ -203,26 +199,24 @@ export function createCaseLoader(state: CaseFormState, { openCase, analyseAgain 
     if (!isCurrent()) return
     state.primaryScreening = screening
     prefill(state, screening)
-    applyDraftName(state)
 
     let record = await findCase(referral, uuid, userId)
     if (!isCurrent()) return
     if (!record) {
-      if (!['OPEN', 'IN_PROGRESS'].includes(referral.status)) {
-        log('warn', `no case is opened on a referral that is ${referral.status}`)
-        return
-      }
-      const isNew = await openCase()
+      // Opening a case forgets it.
+      const typedName = draftNameOf(state)
+      const mayOpen = ['OPEN', 'IN_PROGRESS'].includes(referral.status)
+      if (!mayOpen) log('warn', `no case is opened on a referral that is ${referral.status}`)
+      const isNew = mayOpen && (await openCase())
       if (!isCurrent()) return
-      if (isNew) {
-        adoptScreening(state)
-        // Whoever takes back a sign that was proposed has seen it.
-        state.shown = markRaw({ symptoms: formNow(state).symptoms })
+      if (isNew) adoptScreening(state)
+      else record = state.caseRecord
+      if (!record) {
+        holdShown(state)
+        Object.assign(state.profile, typedName)
         return
       }
-      record = state.caseRecord
     }
-    if (!record) return
     await resume(state, record)
     if (!isCurrent()) return
     const lastTyped = takeTyped<StoredDraft>(`case ${uuid}`)

@@ -5,6 +5,7 @@ import { plainCopy } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { noteFound } from '@/sync/caseNotices'
 import type { CaseFormState } from '../caseFormState'
+import type { ProfileForm } from '../profile/profileForm'
 
 /** What officers typed and did not save, kept with the case until it is finished, for each of them alone. */
 
@@ -42,19 +43,32 @@ export interface StoredDraft {
   /** What the form showed before the officer typed. */
   from: object | null
   to: FormDraft
+  /** False when its officer has only looked at the case. Older builds didn't say. */
+  is_typed?: boolean
 }
 
-const draftNow = (state: CaseFormState, from = state.shown): StoredDraft => ({ from, to: formNow(state) })
+/** What an officer enters, without what follows from an analysis or a save by itself. */
+function entriesIn(form: object) {
+  const { suspectedDiseases: _, furthestStep: _step, disposition, ...entries } = form as FormDraft
+  const { officer_notes, final_disposition, is_automatic } = disposition
+  return { ...entries, officer_notes, final_disposition: is_automatic ? '' : final_disposition }
+}
+
+function draftNow(state: CaseFormState, from = state.shown): StoredDraft {
+  const to = formNow(state)
+  return { from, to, is_typed: !from || !isSame(entriesIn(from), entriesIn(to)) }
+}
 
 /** Under its officer's number: phones and cases go from hand to hand. */
 export const takeDraft = (state: CaseFormState, from = state.shown): Record<number, StoredDraft> => ({
   [state.officerId!]: draftNow(state, from),
 })
 
-/** Null when the form shows the case as it is stored. */
+/** Null when the form shows the case as it is stored, and no draft that is kept with it says anything else. */
 export function unsavedDraft(state: CaseFormState): StoredDraft | null {
   const draft = draftNow(state)
-  return isSame(draft.from, draft.to) ? null : draft
+  const kept = state.caseRecord && draftOf(state.caseRecord, state.officerId!)
+  return draft.is_typed || (kept && kept.is_typed !== false) ? draft : null
 }
 
 /** What this officer had typed when he left the case. Older builds kept the form alone. */
@@ -62,6 +76,11 @@ export function draftOf({ form_draft }: SecondaryCase, officerId: number): Store
   const draft = form_draft?.[officerId] as StoredDraft | FormDraft | undefined
   if (!draft) return null
   return 'to' in draft ? draft : { from: null, to: draft }
+}
+
+/** What the form shows now is nothing that its officer has typed. */
+export function holdShown(state: CaseFormState): void {
+  state.shown = markRaw(formNow(state))
 }
 
 /** Shows `fresh` with everything on top that was changed from one state of the form to another. */
@@ -107,13 +126,11 @@ export function keepDraftName({ officerId, routeUuid, profile }: CaseFormState):
   )
 }
 
-export function applyDraftName({ officerId, routeUuid, profile }: CaseFormState): void {
-  const draft = readJson<DraftName>(nameKey(routeUuid), 'tab')
-  if (draft?.officer_id !== officerId) return
-  const { traveler_full_name, traveler_gender, traveler_age_years } = draft
-  if (traveler_full_name) profile.traveler_full_name = traveler_full_name
-  if (traveler_gender) profile.traveler_gender = traveler_gender
-  if (traveler_age_years != null) profile.traveler_age_years = traveler_age_years
+export function draftNameOf({ officerId, routeUuid }: CaseFormState): Partial<ProfileForm> {
+  const { officer_id, ...typed } = readJson<DraftName>(nameKey(routeUuid), 'tab') ?? {}
+  return officer_id === officerId
+    ? Object.fromEntries(Object.entries(typed).filter(([, value]) => value || value === 0))
+    : {}
 }
 
 export const forgetDraftName = (referralUuid: string): boolean => removeKey(nameKey(referralUuid), 'tab')

@@ -138,8 +138,9 @@ export function createStepSaves(
       return null
     }
     state.shown = markRaw(shown)
-    if (isFinished(saved.record)) holdCase(state, saved.record)
-    else await follow(saved.record)
+    // An upload that has read the case before this has nothing more to say.
+    holdCase(state, saved.record)
+    if (!isFinished(saved.record)) await follow(saved.record)
     if (saved.referral) state.notification = saved.referral
     return saved
   }
