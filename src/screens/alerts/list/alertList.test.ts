@@ -51,8 +51,8 @@ it("groups by the days of the phone's calendar, in the order of the alerts", () 
     ['2026-03-09', 2],
   ])
   expect([dayLabel('2026-03-11'), dayLabel('2026-03-10')]).toEqual(['Today', 'Yesterday'])
-  expect(dayLabel('2026-03-01')).toContain('Sunday')
   vi.unstubAllEnvs()
+  expect(dayLabel('2026-03-01')).toContain('Sunday')
 })
 
 it('asks the server for more than the days of a period, and shows those', () => {
