@@ -9,9 +9,9 @@ import { emitSyncEvent } from './events'
 import { patchRecord } from './recordState'
 import { transmitRecord, type TransmissionOutcome } from './recordTransmission'
 import { postSyncJson, type StoredAnswer } from './reportedRequest'
-import { serverIdOfCase, type ServerNumber } from './serverNumber'
+import { reopenIfLost, serverIdOfCase, type ServerNumber } from './serverNumber'
 import { serverNow } from './serverTime'
-import { uploadOutcome } from './uploadOutcome'
+import { isLasting, uploadOutcome } from './uploadOutcome'
 
 export interface AlertSender {
   /** Who stands in where the alert does not say who raised it. */
@@ -38,13 +38,14 @@ export async function transmitAlert(
   { userId, waitsAs = 'alert deferred — secondary phase 1 not done' }: AlertSender = {},
 ): Promise<TransmissionOutcome> {
   const creatorOf = (alert: CaseAlert) => Number(alert.created_by_user_id || userId)
+  let caseId: ServerNumber | null = null
   const outcome = await transmitRecord(STORES.ALERTS, clientUuid, {
     async objection(alert) {
       if (!alert.alert_code) return { noted: 'alert missing client_uuid/alert_code' }
       if (!creatorOf(alert)) return { noted: 'alert missing created_by_user_id' }
       // The server takes an alert only on a case that it knows.
-      const isCaseThere = await serverIdOfCase(alert.secondary_screening_id)
-      if (!isCaseThere) return { noted: waitsAs, why: 'Awaiting secondary case', isWaiting: true }
+      caseId = await serverIdOfCase(alert.secondary_screening_id)
+      if (!caseId) return { noted: waitsAs, why: 'Awaiting secondary case', isWaiting: true }
       if (!(await awaitsEnding(alert.secondary_screening_id))) return null
       return {
         noted: 'alert deferred — its case goes first',
@@ -53,9 +54,11 @@ export async function transmitAlert(
       }
     },
     async send(alert) {
-      const caseId = (await serverIdOfCase(alert.secondary_screening_id))!
-      const body = buildAlertBody(alert, { createdBy: creatorOf(alert), caseId })
-      return uploadOutcome(await postSyncJson<StoredAnswer>('/alerts', body), alert, { step: 'alert ' })
+      const body = buildAlertBody(alert, { createdBy: creatorOf(alert), caseId: caseId! })
+      const result = await postSyncJson<StoredAnswer>('/alerts', body)
+      const outcome = uploadOutcome(result, alert, { step: 'alert ' })
+      const isCaseLost = isLasting(outcome) && (await reopenIfLost(alert.secondary_screening_id!))
+      return isCaseLost ? { kind: 'unheard', why: waitsAs, failure: null } : outcome
     },
   })
   if (outcome.kind === 'stored') {

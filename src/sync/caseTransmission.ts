@@ -12,14 +12,14 @@ import { isWrittenOver, joinCases, layUnder, type LaidCase } from '@/records/cas
 import { isFinished } from '@/records/caseOutcome'
 import { casesOfReferral, type NamedReferral } from '@/records/casesOfReferral'
 import { followEnding, isOwnEnding } from '@/records/followedCase'
-import { SENT_LIST_NAMES, stateOf } from '@/records/caseState'
+import { SENT_LIST_NAMES, stateOf, UNTOUCHED, type CaseState } from '@/records/caseState'
 import { noteForOfficer, noteFound, noteOvertaken, officerOf, takeCaseCopy } from './caseNotices'
-import { findFirstCase, readCaseThere } from './caseOnServer'
+import { findFirstCase, learnReferralName, readCaseThere, readStateThere } from './caseOnServer'
 import { emitSyncEvent } from './events'
 import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from './recordState'
 import { postSyncJson, type StoredAnswer } from './reportedRequest'
 import { screeningArrived, sendScreeningAgain } from './screeningTransmission'
-import { reopenLostCase } from './serverNumber'
+import { reopenLostCase, type Look } from './serverNumber'
 import { serverNow } from './serverTime'
 import { inTurn } from './turns'
 import { isLasting, uploadOutcome, type UploadOutcome } from './uploadOutcome'
@@ -88,11 +88,14 @@ export const refreshCase = (caseUuid: string): Promise<SecondaryCase | null> =>
     if (!stored || !serverIdOf(stored) || isFinished(stored)) return stored
     const there = await readCaseThere(stored)
     if (there.kind !== 'there') return null
-    if (isFinished({ case_status: there.copy.case_status ?? 'OPEN' })) await follow(stored, there.copy)
-    else if (isUpToDate(stored)) await takeCaseCopy(there.copy)
-    else tellOfColleague(await layUnder(stored, there.copy))
+    if (isFinishedThere(there.data)) await follow(stored, there.data)
+    else if (isUpToDate(stored)) await takeCaseCopy(there.data)
+    else tellOfColleague(await layUnder(stored, there.data))
     return dbGet(STORE, caseUuid)
   })
+
+const isFinishedThere = ({ case_status }: ServerCaseCopy) =>
+  isFinished({ case_status: case_status ?? 'OPEN' })
 
 /** How often a case is read and written anew while others write to it. */
 const MOST_TRIES = 3
@@ -137,6 +140,12 @@ async function unheard(
   return { kind: 'unheard', step, why: outcome.why }
 }
 
+/** It waits for something else. */
+async function unsent(taken: SecondaryCase, why: string): Promise<CaseOutcome> {
+  await markFailed(STORE, taken, why)
+  return { kind: 'unsent', why }
+}
+
 /** The traveller had a case already, and this one has become part of it. */
 interface Joined {
   kind: 'joined'
@@ -153,7 +162,7 @@ async function send(
   const there = await caseThere(taken, sender, requests)
   if (!('client_uuid' in there)) return there
   if (there.client_uuid !== taken.client_uuid) return join(taken, there)
-  if (isFinished({ case_status: there.case_status ?? 'OPEN' })) return follow(taken, there)
+  if (isFinishedThere(there)) return follow(taken, there)
   const laid = await layUnder(taken, there)
   if (!laid) return { kind: 'overtaken', outcome: { kind: 'unsent', why: 'sent meanwhile' } }
   // Whatever becomes of the upload: the next one finds nothing new any more.
@@ -161,7 +170,18 @@ async function send(
   return sendWhole(laid.record, there, sender, requests, isFirstTry)
 }
 
-/** The case as the server holds it, opened there where it has none, or why that can't be told. */
+const PATIENT_LOOKS = 5
+/** How often in a row the server was in trouble when it was asked for a case. */
+const troubles = new Map<string, number>()
+
+/** A server in trouble will soon show the case again. One that never does must not hold it back for good. */
+function isShownSoon(caseUuid: string, seen: Look<unknown>): boolean {
+  const count = seen.kind === 'nothing' && seen.status >= 500 ? (troubles.get(caseUuid) ?? 0) + 1 : 0
+  troubles.set(caseUuid, count)
+  return count > 0 && count < PATIENT_LOOKS
+}
+
+/** The case as the server shows it, opened there where it has none, or why nothing goes out. */
 async function caseThere(
   taken: SecondaryCase,
   sender: CaseSender,
@@ -170,18 +190,17 @@ async function caseThere(
   const number = serverIdOf(taken)
   if (number) {
     const found = await readCaseThere(taken)
-    if (found.kind === 'there') return found.copy
+    if (isShownSoon(taken.client_uuid, found)) return unsent(taken, 'The server is in trouble')
+    if (found.kind === 'there') return found.data
     if (found.kind === 'unheard') return unheard(taken, 'case', found)
+    if (found.kind === 'nothing') return { client_uuid: taken.client_uuid }
     await reopenLostCase(taken, number)
   }
   const screening = await screeningArrived(taken.primary_screening_id)
-  if (screening) {
-    const { why, isHeard } = screening
-    await markFailed(STORE, taken, why)
-    return isHeard ? { kind: 'unsent', why } : { kind: 'unheard', step: 'header', why }
-  }
+  if (screening?.isHeard) return unsent(taken, screening.why)
+  if (screening) return unheard(taken, 'header', { kind: 'unheard', why: screening.why, failure: null })
   const first = await findFirstCase(taken)
-  if (first.kind === 'there') return first.copy
+  if (first.kind === 'there') return first.data
   if (first.kind === 'unheard') return unheard(taken, 'header', first)
   return openOnServer(taken, sender, requests)
 }
@@ -210,36 +229,50 @@ async function openOnServer(
       step: 'header',
       why: outcome.why,
     } as const
-    // Somebody else has opened the traveller's case just now.
-    return outcome.kind === 'refused' && outcome.status === 409
-      ? { kind: 'overtaken', outcome: failed }
-      : failed
+    if (outcome.kind !== 'refused' || outcome.status !== 409) return failed
+    // Somebody else has opened the traveller's case.
+    const referral = sent.notification_id && (await dbGet(STORES.NOTIFICATIONS, sent.notification_id))
+    if (referral) await learnReferralName(referral)
+    return { kind: 'overtaken', outcome: failed }
   }
-  const ids = { id: outcome.id, server_id: outcome.id }
-  // Should the page end now, the case is not opened a second time.
-  await patchRecord(STORE, client_uuid, null, (stored) => ({ ...stored, ...ids }))
+  // Should the page end now, the case is not opened a second time. Nothing of what a lost one held is in it.
+  const opened = { id: outcome.id, server_id: outcome.id, base: undefined, sent: undefined }
+  await patchRecord(STORE, client_uuid, null, (stored) => ({ ...stored, ...opened }))
   emitSyncEvent('secondary-phase1', { client_uuid, server_id: outcome.id })
   return { client_uuid, id: outcome.id, case_status: 'OPEN' }
 }
 
-/**
- * A reader who may not see a case hears of its state alone. What others have entered in it must not be written over:
- * then only what was changed here goes out.
- */
-function withoutUnseen(
-  payload: CasePayload,
+interface Parcel {
+  body: Partial<CasePayload>
+  /** Lists that others may have added to unseen: what was changed in them here waits. */
+  keptBack: string[]
+}
+
+/** Of a case that is not shown as it is now only what was changed here goes out, lest it be written over. */
+function parcelOf(payload: CasePayload, sent: SecondaryCase, there: ServerCaseCopy): Parcel {
+  if (there.case_status === 'OPEN' || SENT_LIST_NAMES.some((name) => there[name]))
+    return { body: payload, keptBack: [] }
+  const changed = changedFields(sent.base, stateOf(sent, payload))
+  const keptBack: string[] = sent.is_shared ? SENT_LIST_NAMES.filter((name) => changed.includes(name)) : []
+  const names = ['user_id', 'record_version', 'case_status', ...changed] as (keyof CasePayload)[]
+  const body = Object.fromEntries(
+    names.filter((name) => !keptBack.includes(name)).map((name) => [name, payload[name]]),
+  )
+  return { body, keptBack }
+}
+
+/** The server has the fields of a case, but not yet its lists. They go out once it shows what stands there. */
+async function keepLists(
   sent: SecondaryCase,
-  there: ServerCaseCopy,
-): Partial<CasePayload> {
-  if (there.case_status === 'OPEN' || SENT_LIST_NAMES.some((name) => there[name])) return payload
-  const { user_id, record_version, case_status } = payload
-  const changed = changedFields(sent.base, stateOf(sent, payload)) as (keyof CasePayload)[]
-  return {
-    user_id,
-    record_version,
-    case_status,
-    ...Object.fromEntries(changed.map((name) => [name, payload[name]])),
-  }
+  arrived: Required<CaseState>,
+  names: readonly string[],
+): Promise<CaseOutcome> {
+  const known = (sent.base ?? UNTOUCHED) as Record<string, unknown>
+  const base = { ...arrived, ...Object.fromEntries(names.map((name) => [name, known[name]])) }
+  await patchRecord(STORE, sent.client_uuid, null, (stored) => ({ ...stored, base }))
+  const why = 'The server does not show what others have found'
+  await markFailed(STORE, sent, why, { is4xx: true })
+  return { kind: 'refused', step: 'case', why }
 }
 
 async function sendWhole(
@@ -254,12 +287,14 @@ async function sendWhole(
   const path = `/secondary-screenings/${encodeURIComponent(String(serverId))}/sync`
   onStep?.('case')
   // The server opens a case as OPEN and allows no step to be left out.
+  const lastKnown = there.case_status ?? (sent.base as CaseState | null)?.case_status ?? 'OPEN'
   const firstStep =
-    isFinished(sent) && (there.case_status ?? 'OPEN') === 'OPEN'
+    isFinished(sent) && lastKnown === 'OPEN'
       ? await postSyncJson(path, { user_id: userId, case_status: 'IN_PROGRESS', record_version: 0 })
       : null
   const payload = await buildCaseSyncPayload(sent, { userId, codes })
-  const body = { ...withoutUnseen(payload, sent, there), ...beside?.case }
+  const { body: parcel, keptBack } = parcelOf(payload, sent, there)
+  const body = { ...parcel, ...beside?.case }
   const result = await postSyncJson<CaseAnswer>(path, body, timeoutMs)
   requests.case = { body, result }
   const outcome = uploadOutcome(result, sent, { step: 'phase2 ', addressedId: serverId })
@@ -270,6 +305,7 @@ async function sendWhole(
       // Some readers are told the state alone, and no version to go above.
       await patchRecord(STORE, client_uuid, null, (stored) => ({
         ...stored,
+        is_shared: true,
         record_version: Math.max(versionOf(stored), version),
       }))
       return { kind: 'overtaken', outcome: { kind: 'stale', version } }
@@ -277,13 +313,15 @@ async function sendWhole(
     // Somebody else may have read the case before this, and written after it. Over an ending nobody can.
     const isToBeSeen = sent.is_shared && isFirstTry && !isFinished(sent)
     const now = isToBeSeen ? await readCaseThere(sent) : null
-    if (now?.kind === 'there' && isWrittenOver(sent, now.copy))
+    if (now?.kind === 'there' && isWrittenOver(sent, now.data))
       return { kind: 'overtaken', outcome: { kind: 'stale', version: versionOf(sent) } }
     const { id } = outcome
+    const base = stateOf(sent, payload)
+    if (keptBack.length) return keepLists(sent, base, keptBack)
     await markSynced(STORE, sent, {
       id,
       server_id: id,
-      base: stateOf(sent, payload),
+      base,
       sync_attempt_count: 0,
     })
     emitSyncEvent('secondary-phase2', { client_uuid, server_id: id })
@@ -292,11 +330,24 @@ async function sendWhole(
   // Where that step got lost, a refusal is no judgement of the case.
   if (!isLasting(outcome) || (firstStep && serverSaid(firstStep) === null))
     return unheard(sent, 'case', outcome)
+  const isUnseen = !there.case_status
+  if (isUnseen && outcome.status === 404) await reopenLostCase(sent, serverId)
+  const ending = isUnseen && outcome.status === 409 ? await endingThere(sent, outcome.why) : null
+  if (ending) return follow(sent, ending)
   // It may have been finished, or lost, since it was read.
   const isChanged = outcome.status === 409 || outcome.status === 404
   await markFailed(STORE, sent, outcome.why, { is4xx: true, leftAs: isChanged ? undefined : refusedAs })
   const refused = { kind: 'refused', step: 'case', why: outcome.why } as const
   return isChanged ? { kind: 'overtaken', outcome: refused } : refused
+}
+
+/** How a case has ended that is not shown: the server refuses what comes after that, and says why. */
+async function endingThere(sent: SecondaryCase, why: string): Promise<ServerCaseCopy | null> {
+  const seen = await readStateThere(sent)
+  if (seen.kind === 'there' && isFinishedThere(seen.data)) return seen.data
+  return seen.kind === 'nothing' && /closed/i.test(why)
+    ? { client_uuid: sent.client_uuid, case_status: 'CLOSED' }
+    : null
 }
 
 /** What an analysis is made from. */
@@ -316,7 +367,7 @@ function tellOfColleague(laid: LaidCase | null): void {
 /** This device opened a second case without knowing of the first: whatever was entered goes into that one. */
 async function joinInto(first: ServerCaseCopy, own: SecondaryCase): Promise<void> {
   tellOfColleague(await joinCases(own.client_uuid, first.client_uuid))
-  if (isFinished({ case_status: first.case_status ?? 'OPEN' })) noteOvertaken(own, first.client_uuid)
+  if (isFinishedThere(first)) noteOvertaken(own, first.client_uuid)
 }
 
 async function join(taken: SecondaryCase, there: ServerCaseCopy): Promise<Joined> {
@@ -340,15 +391,15 @@ async function follow(taken: SecondaryCase, there: ServerCaseCopy): Promise<Case
   // Another tab may have finished it since this state was taken up.
   const held = (await dbGet(STORE, client_uuid)) ?? taken
   const isOvertaken = !isOwnEnding(held, there)
-  if (isOvertaken) {
-    await followEnding(client_uuid, there)
-    noteOvertaken(held)
-  } else
+  // A refusal tells that it is closed, and nothing of how it ended.
+  if (isOvertaken && there.final_disposition !== undefined) await followEnding(client_uuid, there)
+  else
     await patchRecord(STORE, client_uuid, null, (stored) => ({
       ...answered(stored),
       case_status: status,
       closed_at: there.closed_at ?? (status === 'CLOSED' ? (stored.closed_at ?? serverNow()) : null),
     }))
+  if (isOvertaken) noteOvertaken(held)
   emitSyncEvent('phase2-409-server-ahead', { client_uuid, server_id: serverIdOf(taken) })
   return { kind: 'followed', status, isOvertaken }
 }

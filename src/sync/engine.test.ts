@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
+import { alertsOf } from '@server/domain/alerts'
 import { casesOf } from '@server/domain/cases'
 import { referralsOf, screeningsOf } from '@server/domain/screenings'
 import { beginTransaction } from '@/db/connection'
@@ -128,6 +129,81 @@ it('carries a case that was finished offline to the server, with everything that
   for (const path of ['/alerts', '/traced-contacts'])
     expect(controls().requests(path)[0]?.body).toMatchObject({ secondary_screening_id: id })
   expect(Object.values(await pendingNow())).toEqual([0, 0, 0, 0, 0])
+})
+
+describe('a look at the server may only help', () => {
+  const LOOKS = { path: '/', method: 'GET', times: 999 }
+  const raiseAlert = (record: SecondaryCase, alert_code = 'VHF') =>
+    dbPut(
+      'alerts',
+      makeRecordEnvelope(officer, { secondary_screening_id: record.client_uuid, alert_code }) as CaseAlert,
+    )
+  const there = ({ client_uuid }: SecondaryCase) => {
+    const [held] = casesOf(server.database).where('client_uuid', client_uuid)
+    return { held: held!, alerts: alertsOf(server.database).where('case_id', held!.id) }
+  }
+  /** Longer than the engine waits for any look. */
+  async function flushForMinutes() {
+    for (let pass = 0; pass < 6; pass += 1) {
+      await flushAll()
+      letMinutesPass(1)
+    }
+  }
+
+  it.each([200, 400, 403, 404, 405, 409, 422, 500])(
+    'a case, its changes and its alerts arrive where every question is answered %i',
+    async (status) => {
+      controls().disturb({ ...LOOKS, status })
+      const record = await openCase(await capture())
+      await flushForMinutes()
+      await saveCase({ held: await caseNow(record.client_uuid), fields: { officer_notes: 'Late' } })
+      await raiseAlert(record)
+      await flushForMinutes()
+      const { held, alerts } = there(record)
+      expect(held).toMatchObject({ officer_notes: 'Late', symptoms: [{ symptom_code: 'fever' }] })
+      expect(alerts).toHaveLength(1)
+      expect(Object.values(await pendingNow())).toEqual([0, 0, 0, 0, 0])
+    },
+  )
+
+  it.each([
+    ['ends here where nothing else is seen of it', 422, 'CLOSED'],
+    ['goes on where it is seen in progress', undefined, 'IN_PROGRESS'],
+  ])('a case of which the server says "closed" %s', async (_, status, case_status) => {
+    const record = await openCase(await capture())
+    await flushAll()
+    await saveCase({ held: await caseNow(record.client_uuid), fields: { officer_notes: 'Late' } })
+    if (status) controls().disturb({ ...LOOKS, status })
+    const body = { success: false, message: 'The referral is CLOSED' }
+    controls().disturb({ path: '/sync', method: 'POST', status: 409, body, times: 99 })
+    await flushAll()
+    const { id } = there(record).held
+    expect(await caseNow(record.client_uuid)).toMatchObject({ id, case_status, officer_notes: 'Late' })
+  })
+
+  it('a restored server gets the case that it has lost, whole, and the alert that asks for it', async () => {
+    const record = await openCase(await capture(), { phone_number: '+1' })
+    await flushAll()
+    const { held } = there(record)
+    server.database.write(
+      casesOf(server.database).change({ ...held, client_uuid: 'a stranger', referral_id: 0 }),
+    )
+    letMinutesPass(1)
+    const lost = { ...(await caseNow(record.client_uuid)), id: 9999, server_id: 9999 }
+    await dbPut('secondary_screenings', lost)
+    await saveCase({ held: lost, fields: { officer_notes: 'Late' } })
+    await raiseAlert(record)
+    // Opened there anew, it gets through at the second try only.
+    controls().disturb({ path: '/sync', method: 'POST' })
+    controls().disturb({ path: '/sync', method: 'POST', drop: 'before' })
+    await flushForMinutes()
+    expect(there(record).held).toMatchObject({
+      phone_number: '+1',
+      officer_notes: 'Late',
+      symptoms: [{ symptom_code: 'fever' }],
+    })
+    expect(there(record).alerts).toHaveLength(1)
+  })
 })
 
 it('sends a screening that was late before its case', async () => {

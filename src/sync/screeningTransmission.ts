@@ -140,7 +140,7 @@ async function requestVoid(
   sender: ScreeningSender = {},
 ): Promise<UploadOutcome> {
   const confirmed = isCopy(screening) ? await confirmNumber(STORE, screening) : null
-  const there = confirmed && confirmed.kind !== 'lost' ? confirmed : await upload(screening, sender)
+  const there = confirmed ?? (await upload(screening, sender))
   if (there.kind !== 'stored') return there
   const { id } = there
   // Should the void fail, the device still knows that the server has the record.

@@ -1,6 +1,6 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { countFailedRequests, refusal, type RequestOptions } from '@/core/http'
+import { countFailedRequests, refusal, type RequestResult } from '@/core/http'
 import { dbGet, dbKeysByIndex } from '@/db/operations'
 import type { SyncFields } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
@@ -36,44 +36,62 @@ export const isSomebodyElses = (
   clientUuid: string,
 ): boolean => Boolean(holder?.client_uuid) && holder!.client_uuid !== clientUuid
 
-type NumberedStore = 'primary_screenings' | 'secondary_screenings' | 'alerts'
-
-const asReader = (): RequestOptions['query'] => ({ user_id: readSignedInUser().id })
-/** Where the server tells what it holds under a number. */
-const PLACES: Record<NumberedStore, { path: string; query?: typeof asReader }> = {
-  // Without a reader the server tells the state alone, whoever may see the case.
-  [STORES.SECONDARY_SCREENINGS]: { path: '/secondary-screenings' },
-  [STORES.PRIMARY_SCREENINGS]: { path: '/primary-records', query: asReader },
-  [STORES.ALERTS]: { path: '/alerts', query: asReader },
-}
-
-export type Confirmation<Answer = StoredAnswer> =
-  /** Holds the record under this number; `answer` is what it said of it, when it was asked now. */
-  | { kind: 'stored'; id: ServerNumber; answer?: Answer }
+/** What a look at the server has shown. It may only help: what it does not show may be there, and a write decides. */
+export type Look<T> =
+  | { kind: 'there'; data: T }
+  /** Another record stands at this address. */
+  | { kind: 'taken' }
+  | { kind: 'nothing'; status: number }
+  /** Nothing that is written would arrive either. */
   | Unheard
-  /** The server has no such record, or somebody else's under its number. */
-  | { kind: 'lost' }
 
-/** The server's number of a record as it is today. */
-export async function confirmNumber<Answer extends StoredAnswer>(
-  store: NumberedStore,
-  record: Pick<SyncFields, 'client_uuid' | 'id' | 'server_id'>,
-): Promise<Confirmation<Answer>> {
-  const { client_uuid } = record
-  const id = serverIdOf(record)
-  if (!id) return { kind: 'lost' }
-  if (isTrusted(client_uuid, id)) return { kind: 'stored', id }
-  const { path, query } = PLACES[store]
-  const result = await reportedRequest<Answer>(`${path}/${encodeURIComponent(String(id))}`, {
-    query: query?.(),
+/** No answer, a server that is too busy, a gateway, a network's log-in page. */
+const isOutOfReach = ({ ok, body, status }: RequestResult): boolean =>
+  ok ? body === null : [0, 429, 502, 503, 504, 511].includes(status)
+
+/** Looks at what the server holds at an address; `meant` is the record that should stand there. */
+export async function look<T extends StoredAnswer>(path: string, meant?: string): Promise<Look<T>> {
+  const result = await reportedRequest<T>(path, {
+    query: { user_id: readSignedInUser().id },
     timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
   })
-  const { body, status, failure } = result
-  const answer = body?.data
-  if (status === 404 || isSomebodyElses(answer, client_uuid)) return { kind: 'lost' }
-  if (!body || !answer) return { kind: 'unheard', why: refusal(result) ?? `HTTP ${status}`, failure }
-  noteNumber(client_uuid, id)
-  return { kind: 'stored', id, answer }
+  const { ok, body, status, failure } = result
+  if (isOutOfReach(result)) return { kind: 'unheard', why: refusal(result) ?? `HTTP ${status}`, failure }
+  const data = ok && body?.success !== false ? body?.data : null
+  if (!data) return { kind: 'nothing', status }
+  // Some answers leave out whom they are about.
+  const client_uuid = data.client_uuid ?? meant
+  if (client_uuid && data.id) noteNumber(client_uuid, data.id)
+  return meant && client_uuid !== meant
+    ? { kind: 'taken' }
+    : { kind: 'there', data: { ...data, client_uuid } }
+}
+
+/** Where the server tells what it holds under a number. */
+const PLACES = {
+  [STORES.SECONDARY_SCREENINGS]: '/screening-records',
+  [STORES.PRIMARY_SCREENINGS]: '/primary-records',
+  [STORES.ALERTS]: '/alerts',
+} as const
+type NumberedStore = keyof typeof PLACES
+type Numbered = Pick<SyncFields, 'client_uuid' | 'id' | 'server_id'>
+
+export const lookByNumber = <T extends StoredAnswer>(
+  store: NumberedStore,
+  record: Numbered,
+): Promise<Look<T>> =>
+  look(`${PLACES[store]}/${encodeURIComponent(String(serverIdOf(record)))}`, record.client_uuid)
+
+/** The number by which the server can be told of a record; null where it has none, or shows another one there. */
+export async function confirmNumber(
+  store: NumberedStore,
+  record: Numbered,
+): Promise<{ kind: 'stored'; id: ServerNumber } | Unheard | null> {
+  const id = serverIdOf(record)
+  if (!id) return null
+  const seen = isTrusted(record.client_uuid, id) ? null : await lookByNumber(store, record)
+  if (seen?.kind === 'unheard') return seen
+  return seen?.kind === 'taken' ? null : { kind: 'stored', id }
 }
 
 /** Takes a number away that the server no longer knows the record by: it goes there again under its own name. */
@@ -97,8 +115,19 @@ export async function serverIdOfCase(caseUuid: string | null): Promise<ServerNum
   const record = caseUuid ? await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null) : null
   const confirmed = record && (await confirmNumber(STORES.SECONDARY_SCREENINGS, record))
   if (confirmed?.kind === 'unheard') throw new Error(confirmed.why)
-  if (confirmed?.kind === 'stored') return confirmed.id
+  if (confirmed) return confirmed.id
   const id = serverIdOf(record)
   if (record && id) await reopenLostCase(record, id)
   return null
+}
+
+/** The server refuses what hangs on a case. Where it does not show the case either, that one goes there again first. */
+export async function reopenIfLost(caseUuid: string): Promise<boolean> {
+  const record = await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid)
+  const id = serverIdOf(record)
+  if (!record || !id) return false
+  const seen = await lookByNumber(STORES.SECONDARY_SCREENINGS, record)
+  const isLost = seen.kind === 'taken' || (seen.kind === 'nothing' && seen.status === 404)
+  if (isLost) await reopenLostCase(record, id)
+  return isLost
 }

@@ -59,8 +59,8 @@ async function serverIdOfAlert({ alert_id, alert_client_uuid }: StoredFollowup) 
   const alert = alert_client_uuid ? await dbGet(STORES.ALERTS, alert_client_uuid).catch(() => null) : null
   if (!serverIdOf(alert)) return alert_id || null
   const confirmed = await confirmNumber(STORES.ALERTS, alert!)
-  if (confirmed.kind === 'unheard') throw new Error(confirmed.why)
-  return confirmed.kind === 'stored' ? confirmed.id : null
+  if (confirmed?.kind === 'unheard') throw new Error(confirmed.why)
+  return confirmed && confirmed.id
 }
 
 const WAITS_FOR_ALERT: Objection = {

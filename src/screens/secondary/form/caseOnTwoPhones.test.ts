@@ -362,6 +362,49 @@ it('keeps what two phones write at the same moment, neither having seen the othe
   expect(there).toMatchObject({ closest_landmark: 'The bridge', vehicle_reg: 'QL 123' })
 })
 
+it.each([
+  [500, 2],
+  [500, 30],
+  [403, 30],
+])(
+  "keeps a colleague's findings where the server answers %i when asked for them, %i times",
+  async (status, times) => {
+    const referral = refer()
+    const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+    const forms = [await examine(first, referral, false), await examine(second, referral, false)] as const
+    const find = (phone: Phone, form: CaseForm, sign: string, fields: object) =>
+      phone(async () => {
+        form.tapSymptom(sign)
+        Object.assign(form.state.profile, fields)
+        await form.saveStep1AndNext()
+        await form.saveStep2AndNext()
+        await form.saveStep3AndAnalyse()
+        await uploadsEnd(form)
+      })
+    const there = () => {
+      const [held] = casesOf(server.database).where('client_uuid', forms[0].state.caseUuid!)
+      const { closest_landmark, vehicle_reg, symptoms } = held!
+      const signs = symptoms.filter(({ is_present }) => is_present).map(({ symptom_code }) => symptom_code)
+      return { closest_landmark, vehicle_reg, signs: signs.sort() }
+    }
+    await find(first, forms[0], 'bleeding', { closest_landmark: 'The bridge' })
+    for (const path of ['/screening-records', '/by-notification'])
+      server.controls!.disturb({ path, method: 'GET', status, times })
+    await find(second, forms[1], 'headache', { vehicle_reg: 'QL 1' })
+    for (let pass = 0; pass < 5; pass += 1) {
+      letMinutesPass(4)
+      await second(({ flushAll }) => flushAll())
+    }
+    expect(there()).toMatchObject({ closest_landmark: 'The bridge', vehicle_reg: 'QL 1' })
+    expect(there().signs).toContain('bleeding')
+    // Once it is shown, everything comes together.
+    server.controls!.reset()
+    letMinutesPass(10)
+    await second(({ flushAll }) => flushAll())
+    expect(there().signs).toEqual(expect.arrayContaining(['bleeding', 'headache']))
+  },
+)
+
 it('lays no saved entry over what a colleague has made of it since', async () => {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]

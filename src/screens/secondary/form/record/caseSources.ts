@@ -87,7 +87,7 @@ export async function findCase(
   else {
     const there = await soon(findCaseThere(named))
     if (there?.kind !== 'there') return stored
-    await takeCaseCopy(there.copy, uuid).catch(() => {})
+    await takeCaseCopy(there.data, uuid).catch(() => {})
   }
   return storedCaseOf(named)
 }
