@@ -4,7 +4,10 @@ import { isSame, merge } from './merge'
 import type { SyncFields } from './recordTypes'
 import { versionOf } from './recordVersion'
 
-/* What the server holds of a record, and what this device does: the one place where that is weighed. */
+/*
+ * What the server is known to hold of a record, and whether this device has more. Where both have changed the same,
+ * each kind of record has a rule of its own: "Whose entry holds" in the README lists them.
+ */
 
 /**
  * Whether this device holds something of a record that the server has not got. A record that is marked as
