@@ -1,6 +1,7 @@
 import { onStoreWrites, readingsWanted } from './changes'
-import { dbGetMany, dbKeysByIndex, keyOf } from './operations'
+import { dbGetMany, dbKeysByIndex } from './operations'
 import { readThrough } from './readThrough'
+import { keyOf } from './remembered'
 import { type StoreIndex, type StoreName, type StoreRecord } from './schema'
 
 export interface Findings<T> {

@@ -1,7 +1,8 @@
 import { noteStoreWrites } from './changes'
 import { beginTransaction } from './connection'
 import { dbLog } from './log'
-import { STORE_KEY_PATHS, type StoreIndex, type StoreName, type StoreRecord } from './schema'
+import { keyOf, recall } from './remembered'
+import { type StoreIndex, type StoreName, type StoreRecord } from './schema'
 
 /** What can be done within one read-write transaction. Nothing else may be waited for in it. */
 export interface WriteTransaction {
@@ -59,7 +60,7 @@ export async function inTransaction<T>(
   let result: T
   try {
     result = await work({
-      get: (store, key) => transaction.objectStore(store).get(key),
+      get: async (store, key) => recall(store, await transaction.objectStore(store).get(key)),
       keysByIndex: (store, index, value) =>
         transaction.objectStore(store).index(index).getAllKeys(IDBKeyRange.only(value)),
       put: (store, copy) => wrote(store, keyOf(store, copy), transaction.objectStore(store).put(copy)),
@@ -86,18 +87,17 @@ export async function inTransaction<T>(
   return result
 }
 
-/** The value under which a record is stored. */
-export const keyOf = (store: StoreName, record: unknown): IDBValidKey =>
-  (record as Record<string, IDBValidKey>)[STORE_KEY_PATHS[store]]!
+const recallAll = <S extends StoreName>(store: S, records: unknown[]) =>
+  records.map((record) => recall(store, record)) as StoreRecord<S>[]
 
 const readable = async (store: StoreName) => (await beginTransaction(store)).objectStore(store)
 
 export async function dbGet<S extends StoreName>(store: S, key: IDBValidKey): Promise<StoreRecord<S> | null> {
-  return ((await (await readable(store)).get(key)) as StoreRecord<S> | undefined) ?? null
+  return recall(store, (await (await readable(store)).get(key)) as StoreRecord<S> | undefined) ?? null
 }
 
 export async function dbGetAll<S extends StoreName>(store: S): Promise<StoreRecord<S>[]> {
-  return (await readable(store)).getAll() as Promise<StoreRecord<S>[]>
+  return recallAll<S>(store, await (await readable(store)).getAll())
 }
 
 /**
@@ -111,7 +111,7 @@ export async function dbGetMany<S extends StoreName>(
   if (!keys.length) return []
   try {
     const source = await readable(store)
-    return await Promise.all(keys.map((key) => source.get(key) as Promise<StoreRecord<S> | undefined>))
+    return recallAll<S>(store, await Promise.all(keys.map((key) => source.get(key))))
   } catch {
     // Where the whole store is out of reach, this says so.
     await dbCount(store)
@@ -130,7 +130,7 @@ export async function dbGetAfter<S extends StoreName>(
   const range = after === null ? null : IDBKeyRange.lowerBound(after, true)
   const source = await readable(store)
   try {
-    const records = (await source.getAll(range, limit)) as StoreRecord<S>[]
+    const records = recallAll<S>(store, await source.getAll(range, limit))
     return { records, last: records.length < limit ? null : keyOf(store, records.at(-1)) }
   } catch {
     const keys = await (await readable(store)).getAllKeys(range, limit)
@@ -147,7 +147,7 @@ export async function dbGetByIndex<S extends StoreName>(
   limit?: number,
 ): Promise<StoreRecord<S>[]> {
   const range = rangeOf(value)
-  return (await readable(store)).index(index).getAll(range, limit) as Promise<StoreRecord<S>[]>
+  return recallAll<S>(store, await (await readable(store)).index(index).getAll(range, limit))
 }
 
 /** The keys alone, in ascending order: cheap however large the records are. */
@@ -196,7 +196,7 @@ export async function dbWalkIndex<S extends StoreName>(
   if (limit <= 0) return found
   let cursor = await (await readable(store)).index(index).openCursor(range, direction)
   while (cursor) {
-    const record = cursor.value as StoreRecord<S>
+    const record = recall(store, cursor.value as StoreRecord<S>)
     if (accept(record)) found.push(record)
     if (found.length >= limit) break
     cursor = await cursor.continue()

@@ -1,5 +1,6 @@
 import { whenIdle } from '@/core/idle'
-import { dbGetAfter, keyOf } from './operations'
+import { dbGetAfter } from './operations'
+import { keyOf } from './remembered'
 import type { StoreName, StoreRecord } from './schema'
 
 /** Few enough that an old phone stays responsive while a large store is read through. */

@@ -1,4 +1,5 @@
 import { newUuid } from '@/core/ids'
+import { noteInTransaction } from '@/db/noteInTransaction'
 import { inTransaction, type WriteTransaction } from '@/db/operations'
 import { changedFields, contradictions, foundSince, isSame, merge, withArrived } from '@/db/merge'
 import { getDeviceId } from '@/db/device'
@@ -86,7 +87,7 @@ export function layUnder(asked: SecondaryCase, answer: ServerCaseCopy): Promise<
   const there = toldState(answer)
   // The server opens a case as OPEN; nobody has taken it back to that.
   if (there.case_status === 'OPEN') delete there.case_status
-  return inTransaction(
+  return noteInTransaction(
     [CASES, ...CASE_ROW_STORES],
     'The case was not brought up to date',
     async (transaction) => {

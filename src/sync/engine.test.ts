@@ -480,6 +480,40 @@ it('brings travellers there past cases that the server has trouble with', async 
   expect(await pendingNow()).toMatchObject({ primary_screenings: 0, secondary_screenings: 5 })
 })
 
+it('sends a traveller, the case and its alert from a device whose storage is full, each once', async () => {
+  const record = await openCase(await capture(), { case_status: 'DISPOSITIONED' })
+  await raiseAlert(record, 'VHF', 'CRITICAL')
+  await capture(false)
+  controls().disturb({ path: '/primary-screenings', status: 503, times: 1 })
+  const { put } = IDBObjectStore.prototype
+  const { commit } = IDBTransaction.prototype
+  const spoilt = new WeakSet<IDBTransaction>()
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, value) {
+    spoilt.add(this.transaction)
+    return put.call(this, value)
+  })
+  vi.spyOn(IDBTransaction.prototype, 'commit').mockImplementation(function (this: IDBTransaction) {
+    if (spoilt.has(this))
+      (this as unknown as { _abort: (error: string) => void })._abort('QuotaExceededError')
+    else commit.call(this)
+  })
+  await flushAll()
+  // What a record waits for is told all the same.
+  expect(await caseNow(record.client_uuid)).toMatchObject({ last_sync_error: 'Refused by a test' })
+  for (let pass = 0; pass < 3; pass += 1) {
+    letMinutesPass(1)
+    await flushAll()
+  }
+  vi.mocked(IDBObjectStore.prototype.put).mockRestore()
+  vi.mocked(IDBTransaction.prototype.commit).mockRestore()
+  expect(casesOf(server.database).where('client_uuid', record.client_uuid)).toMatchObject([
+    { case_status: 'DISPOSITIONED', symptoms: [{ symptom_code: 'fever' }] },
+  ])
+  expect(controls().requests('/alerts', 'POST')).toHaveLength(1)
+  expect(controls().requests('/primary-screenings', 'POST')).toHaveLength(3)
+  expect(Object.values(await pendingNow())).toEqual([0, 0, 0, 0, 0])
+})
+
 it('finds a case that a tab stored which ended before it could say so', async () => {
   const record = await openCase(await capture())
   await flushAll()

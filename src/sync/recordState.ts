@@ -2,7 +2,8 @@ import { messageOf } from '@/core/errors'
 import { parseRecordTime } from '@/core/recordTime'
 import { sameCountry } from '@/access/countryNames'
 import { readSignedInUser } from '@/access/session'
-import { inTransaction, plainCopy } from '@/db/operations'
+import { noteInTransaction } from '@/db/noteInTransaction'
+import { plainCopy } from '@/db/operations'
 import type { SyncFields, SyncStatus } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORE_KEY_PATHS, type StoreRecord } from '@/db/schema'
@@ -42,7 +43,7 @@ export async function patchRecord<S extends SyncedStore>(
   expectedVersion: number | null,
   change: (stored: StoreRecord<S>) => StoreRecord<S> | null | undefined,
 ): Promise<PatchOutcome<StoreRecord<S>>> {
-  return inTransaction([store], `tx aborted on ${store}`, async (transaction) => {
+  return noteInTransaction([store], `tx aborted on ${store}`, async (transaction) => {
     let stored: StoreRecord<S> | undefined
     try {
       stored = await transaction.get(store, key)

@@ -1,5 +1,6 @@
 import { onStoreWrites, readingsWanted } from '@/db/changes'
-import { dbGetMany, keyOf } from '@/db/operations'
+import { dbGetMany } from '@/db/operations'
+import { keyOf } from '@/db/remembered'
 import { goAhead } from '@/db/readThrough'
 import type { StoreRecord } from '@/db/schema'
 
