@@ -1,4 +1,5 @@
 import { serverBase } from './deployment'
+import { emitPageEvent } from './pageEvents'
 
 /** The envelope in which the server answers. */
 export interface ApiResponse<T = unknown> {
@@ -90,6 +91,18 @@ let answerDate: string | null = null
 /** When the server last answered, on its own clock; null where it does not let the page see that. */
 export const lastAnswerDate = (): string | null => answerDate
 
+const turnedAway = new Set<string>()
+
+/** Whether the server answers nothing any more that is asked in this user's name: his account was switched off. */
+export const isTurnedAway = (userId: unknown): boolean => turnedAway.has(String(userId))
+
+function noteReader(userId: unknown, { status, body }: Pick<RequestResult, 'status' | 'body'>): void {
+  const wasTurnedAway = isTurnedAway(userId)
+  if (status === 401 && body?.success === false) turnedAway.add(String(userId))
+  else if (body?.success === true) turnedAway.delete(String(userId))
+  if (isTurnedAway(userId) !== wasTurnedAway) emitPageEvent('account-switched')
+}
+
 /** One request. It never throws and never judges: each caller reads the outcome by its own rule. */
 export async function requestJson<T = unknown>(
   path: string,
@@ -122,6 +135,7 @@ export async function requestJson<T = unknown>(
     if (answer.status >= 500) failedRequests += 1
     // The log-in page of a network has a clock too.
     if (body && path.startsWith('/')) answerDate = answer.headers.get('Date')
+    if (options.query?.user_id) noteReader(options.query.user_id, { status: answer.status, body })
     return {
       status: answer.status,
       ok: answer.ok,

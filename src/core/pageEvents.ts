@@ -23,6 +23,8 @@ export interface PageEvents {
   'tavrin-model-confirm-needed': { id: string; sizeMb: number }
   /** Without an id it answers whatever was asked. */
   'tavrin-model-confirm-response': { id?: string; response?: unknown } | string | undefined
+  /** The server has begun, or ceased, to turn an officer away. */
+  'account-switched': undefined
   /** Others did something to a case that an officer of this phone worked on. */
   'case-notice': undefined
   [syncEvent: `sync-engine:${string}`]: unknown

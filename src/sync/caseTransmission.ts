@@ -22,7 +22,7 @@ import { screeningArrived, sendScreeningAgain } from './screeningTransmission'
 import { reopenLostCase, type Look } from './serverNumber'
 import { serverNow } from './serverTime'
 import { inTurn } from './turns'
-import { isLasting, uploadOutcome, type UploadOutcome } from './uploadOutcome'
+import { isLasting, leftAfter, uploadOutcome, type UploadOutcome } from './uploadOutcome'
 
 const STORE = STORES.SECONDARY_SCREENINGS
 
@@ -336,7 +336,10 @@ async function sendWhole(
   if (ending) return follow(sent, ending)
   // It may have been finished, or lost, since it was read.
   const isChanged = outcome.status === 409 || outcome.status === 404
-  await markFailed(STORE, sent, outcome.why, { is4xx: true, leftAs: isChanged ? undefined : refusedAs })
+  await markFailed(STORE, sent, outcome.why, {
+    is4xx: true,
+    leftAs: isChanged ? undefined : leftAfter(outcome, refusedAs),
+  })
   const refused = { kind: 'refused', step: 'case', why: outcome.why } as const
   return isChanged ? { kind: 'overtaken', outcome: refused } : refused
 }

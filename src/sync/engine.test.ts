@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { accountsOf } from '@server/accounts'
 import { startServer, type RunningServer } from '@server/app'
 import { alertsOf } from '@server/domain/alerts'
 import { casesOf } from '@server/domain/cases'
@@ -25,6 +26,7 @@ import { flushAll, getPendingCounts, kick, resetStaleRecords } from './engine'
 import { onSyncEvent } from './events'
 import { requeueLeftBehind } from './leftBehind'
 import { rearmAll } from './rearm'
+import { transmitScreening } from './screeningTransmission'
 
 const officer = { id: 6, role_key: 'POE_SECONDARY', country_code: 'QL', poe_code: 'QL-ORVANECI-001' }
 let signedIn: object = officer
@@ -514,6 +516,42 @@ it('sends a traveller, the case and its alert from a device whose storage is ful
   expect(Object.values(await pendingNow())).toEqual([0, 0, 0, 0, 0])
 })
 
+it('of an officer who was moved to another post sends the ending and the alert, and no list that he can not read', async () => {
+  const record = await openCase(await capture())
+  await flushAll()
+  const cases = casesOf(server.database)
+  const [held] = cases.where('client_uuid', record.client_uuid)
+  const found = [{ ...held!.symptoms[0]!, symptom_code: 'bleeding', client_uuid: 'of a colleague' }]
+  server.database.write(
+    cases.change({ ...held!, symptoms: [...held!.symptoms, ...found], record_version: 9 }),
+  )
+  const symptoms = ['fever', 'cough'].map((symptom_code) => ({
+    client_uuid: symptom_code,
+    symptom_code,
+    is_present: 1,
+  })) as CaseSymptom[]
+  const ending = { case_status: 'DISPOSITIONED', final_disposition: 'REFERRED_DRRT', risk_level: 'CRITICAL' }
+  await saveCase({
+    held: await caseNow(record.client_uuid),
+    fields: ending as Partial<SecondaryCase>,
+    lists: { symptoms },
+  })
+  await raiseAlert(record, 'VHF', 'CRITICAL')
+  const accounts = accountsOf(server.database)
+  const account = accounts.get(officer.id)!
+  server.database.write(accounts.change({ ...account, poe_code: 'QL-KESTREL-001' }))
+  for (let pass = 0; pass < 3; pass += 1) {
+    letMinutesPass(1)
+    await flushAll()
+  }
+  server.database.write(accounts.change(account))
+  expect(controls().requests('/alerts', 'POST')).toHaveLength(1)
+  expect(cases.get(held!.id)).toMatchObject({
+    case_status: 'DISPOSITIONED',
+    symptoms: [{ symptom_code: 'fever' }, { symptom_code: 'bleeding' }],
+  })
+})
+
 it('finds a case that a tab stored which ended before it could say so', async () => {
   const record = await openCase(await capture())
   await flushAll()
@@ -576,6 +614,15 @@ it('sends what the server refused only after a long wait, or when asked to', asy
   stop()
   expect(events.join()).toContain('"message":"No gender"')
   expect(events.join()).not.toContain(screening.traveler_full_name)
+})
+
+it('keeps what an officer captured whose account is switched off, until it is on again', async () => {
+  const { screening } = await capture(false)
+  controls().disturb({ path: '/primary-screenings', status: 401, times: 5 })
+  for (let tries = 0; tries < 5; tries += 1)
+    await transmitScreening(screening.client_uuid, { refusedAs: 'FAILED' })
+  letMinutesPass(4)
+  expect(await flushAll()).toMatchObject({ primary: { pushed: 1 } })
 })
 
 it('brings a void, with a correction before it, to a server that has lost the record', async () => {

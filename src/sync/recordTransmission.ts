@@ -6,7 +6,7 @@ import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
 import { syncLog } from './events'
 import { markAttempting, markFailed, markSynced, type SyncedStore } from './recordState'
 import { inTurn } from './turns'
-import { isLasting, type UploadOutcome } from './uploadOutcome'
+import { isLasting, leftAfter, type UploadOutcome } from './uploadOutcome'
 
 /* The road of every record that goes to the server in one request. */
 
@@ -67,8 +67,10 @@ export async function settle<S extends SyncedStore>(
     await markSynced(store, sent, { id, server_id: id } as Partial<StoreRecord<S>>)
     return
   }
-  const isRefused = isLasting(outcome)
-  await markFailed(store, sent, outcome.why, { is4xx: isRefused, leftAs: isRefused ? refusedAs : undefined })
+  await markFailed(store, sent, outcome.why, {
+    is4xx: isLasting(outcome),
+    leftAs: leftAfter(outcome, refusedAs),
+  })
 }
 
 /**

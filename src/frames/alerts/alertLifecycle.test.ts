@@ -231,6 +231,16 @@ it('holds up what was done to an alert later while an earlier change is undecide
   ])
 })
 
+it('keeps what an officer did until his account, switched off meanwhile, is on again', async () => {
+  setOnline(false)
+  const { openAlert, flushAlertOutbox } = await startPage()
+  await openAlert(42).acknowledge()
+  setOnline(true)
+  answers = [refusal(401, 'No active account has this user id.')]
+  expect(await flushAlertOutbox()).toMatchObject({ sent: 0, queued: 1 })
+  expect(await flushAlertOutbox()).toMatchObject({ sent: 1, queued: 0 })
+})
+
 it('tries again ever more slowly, until the server has judged', async () => {
   const { openAlert, refusedWrites } = await startPage()
   const alert = openAlert(42)

@@ -1,5 +1,7 @@
 import { computed, shallowRef, type ComputedRef } from 'vue'
+import { readSignedInUser } from '@/access/session'
 import { DAY_MS } from '@/core/durations'
+import { isTurnedAway } from '@/core/http'
 import { newUuid } from '@/core/ids'
 import { isOnline } from '@/core/online'
 import { t } from '@/i18n/displayLanguage'
@@ -115,6 +117,9 @@ const isGivenUp = ({ queued_at, attempts }: QueuedAlertWrite, { body }: AlertAns
   attempts >= FEWEST_TRIES_FOR_ALERT &&
   Date.now() - Date.parse(queued_at) > LONGEST_WAIT_FOR_ALERT_MS
 
+/** Then the officer's work waits until it is on again. On another officer's phone it would hold up theirs. */
+const isOwnAccountOff = ({ uid }: AlertWrite): boolean => uid === readSignedInUser().id && isTurnedAway(uid)
+
 type Replay = 'sent' | 'refused' | 'unheard' | 'gone'
 
 /** Sends a write that has waited. Its author is elsewhere by now: what the server refuses is kept for him to read. */
@@ -123,7 +128,7 @@ async function replay({ id }: QueuedAlertWrite): Promise<Replay> {
     const write = readQueuedWrite(id)
     if (!write) return 'gone'
     const answer = await sendQueuedWrite(write)
-    if (!isJudged(answer) && !isGivenUp(write, answer)) {
+    if ((!isJudged(answer) && !isGivenUp(write, answer)) || isOwnAccountOff(write)) {
       updateQueuedWrite(id, { attempts: write.attempts + 1, last_error: reasonOf(answer) })
       return 'unheard'
     }
