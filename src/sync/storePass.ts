@@ -70,7 +70,7 @@ const inFlight = new Set<string>()
 export const uploadsInFlight = (): number => inFlight.size
 
 /** So many uploads in a row without an answer, and the pass leaves that kind of record to the next one. */
-const PATIENCE = 3
+const PATIENCE = 5
 const unheard = new Map<SyncedStore, number>()
 export const beginListening = (): void => unheard.clear()
 /** Whether the server still answers about records of this kind. */
