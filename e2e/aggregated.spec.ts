@@ -1,6 +1,7 @@
-import { expect, test } from '@playwright/test'
 import { button } from './caseSteps'
-import { openAs, storedForOffline } from './support'
+import { expect, openAs, signedIn, storedForOffline, test } from './support'
+
+test.use({ serviceWorkers: 'allow' })
 
 test('a template designed in the capital is filled at a border post offline, and arrives once', async ({
   browser,
@@ -36,20 +37,17 @@ test('a template designed in the capital is filled at a border post offline, and
   await button(post, 'Submit report').dblclick()
   await expect(post.getByText('Report saved')).toBeVisible()
 
-  const reports = () =>
-    capital.evaluate(
-      async (code) => {
-        const { id } = JSON.parse(sessionStorage.getItem('AUTH_DATA')!) as { id: number }
-        const answer = await fetch(`/api/aggregated?user_id=${id}`)
-        const { data } = (await answer.json()) as {
-          data: { items: { template_code: string; total_screened: number; total_male: number }[] }
-        }
-        return data.items
-          .filter(({ template_code }) => template_code === code)
-          .map(({ total_screened, total_male }) => [total_screened, total_male])
-      },
-      `${name.toUpperCase().replaceAll(' ', '_')}_V1`,
-    )
+  const { id } = await signedIn(capital)
+  const code = `${name.toUpperCase().replaceAll(' ', '_')}_V1`
+  async function reports() {
+    const answer = await capital.request.get(`/api/aggregated?user_id=${id}`)
+    const { data } = (await answer.json()) as {
+      data: { items: { template_code: string; total_screened: number; total_male: number }[] }
+    }
+    return data.items
+      .filter(({ template_code }) => template_code === code)
+      .map(({ total_screened, total_male }) => [total_screened, total_male])
+  }
   expect(await reports()).toEqual([])
   await context.setOffline(false)
   await expect.poll(reports, { timeout: 20_000 }).toEqual([[12, 10]])

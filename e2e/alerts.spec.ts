@@ -1,6 +1,8 @@
-import { expect, test, type Page } from '@playwright/test'
+import type { Page } from '@playwright/test'
 import { ask, disturb, raiseAlert } from './alertSupport'
-import { openAs, storedForOffline } from './support'
+import { expect, openAs, storedForOffline, test } from './support'
+
+test.use({ serviceWorkers: 'allow' })
 
 const card = (page: Page, code: string) => page.getByRole('article').filter({ hasText: code })
 

@@ -1,5 +1,7 @@
-import { expect, test, type Page } from '@playwright/test'
-import { openAs, storedForOffline } from './support'
+import type { Page } from '@playwright/test'
+import { expect, openAs, storedForOffline, test } from './support'
+
+test.use({ serviceWorkers: 'allow' })
 
 interface ReferralItem {
   traveler_full_name: string

@@ -1,5 +1,5 @@
-import { expect, test, type APIRequestContext, type Page } from '@playwright/test'
-import { openAs } from './support'
+import type { APIRequestContext, Page } from '@playwright/test'
+import { expect, openAs, test } from './support'
 
 const REGISTER = '/secondary-screening/records'
 

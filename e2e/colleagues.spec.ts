@@ -1,6 +1,6 @@
-import { expect, test, type Page } from '@playwright/test'
+import type { Page } from '@playwright/test'
 import { button, fillProfile, openCase } from './caseSteps'
-import { openAs, screenedElsewhere } from './support'
+import { expect, openAs, screenedElsewhere, test } from './support'
 
 /** From the symptoms to the analysis; `sign` is there, and the traveller touched a dead body or not. */
 async function toAnalysis(page: Page, sign: string, touched: 'Yes' | 'No'): Promise<void> {

@@ -1,5 +1,4 @@
-import { expect, test } from '@playwright/test'
-import { openAs, signIn, signInCard } from './support'
+import { expect, openAs, signIn, signInCard, test } from './support'
 
 const REGISTER = '/primary-screening/records'
 const sheets = 'ion-modal.show-modal'

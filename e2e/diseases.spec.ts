@@ -1,5 +1,4 @@
-import { expect, test } from '@playwright/test'
-import { openAs } from './support'
+import { expect, openAs, test } from './support'
 
 test('a national administrator looks up a disease and what an exposure points to', async ({ page }) => {
   await openAs(page, 'national_admin', '/DiseaseInteligence')

@@ -1,5 +1,7 @@
-import { expect, test, type Page } from '@playwright/test'
-import { openAs, signIn, signInCard, storedForOffline } from './support'
+import type { Page } from '@playwright/test'
+import { expect, openAs, signIn, signInCard, storedForOffline, test } from './support'
+
+test.use({ serviceWorkers: 'allow' })
 
 test('a wrong password is refused with the name kept, the right one opens the welcome guide', async ({
   page,

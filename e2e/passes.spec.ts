@@ -1,6 +1,6 @@
-import { expect, test, type Page } from '@playwright/test'
+import type { Page } from '@playwright/test'
 import { button } from './caseSteps'
-import { openAs } from './support'
+import { expect, openAs, test } from './support'
 
 /** Types a demonstration pass, as an officer does who has no camera. */
 async function enter(page: Page, name: string): Promise<void> {

@@ -1,5 +1,4 @@
-import { expect, test } from '@playwright/test'
-import { openAs, signInCard } from './support'
+import { expect, openAs, signInCard, test } from './support'
 
 test('an officer finds a colleague, looks at the own profile and signs out', async ({ page, context }) => {
   await page.addInitScript(() => localStorage.setItem('tour.seen.directory.first-open', '1'))

@@ -1,6 +1,5 @@
-import { expect, test } from '@playwright/test'
 import { chooseCountry as choose } from './caseSteps'
-import { openAs } from './support'
+import { expect, openAs, test } from './support'
 
 test('a new point of entry is in every form at once, and goes again', async ({ page }) => {
   const name = `Ferry Steps ${Date.now()}`

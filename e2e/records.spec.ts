@@ -1,5 +1,5 @@
-import { expect, test, type Page } from '@playwright/test'
-import { openAs, screenedElsewhere } from './support'
+import type { Page } from '@playwright/test'
+import { expect, openAs, screenedElsewhere, test } from './support'
 
 const REGISTER = '/primary-screening/records'
 

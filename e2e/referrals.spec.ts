@@ -1,5 +1,7 @@
-import { expect, test, type Browser, type Page } from '@playwright/test'
-import { openAs, storedForOffline } from './support'
+import type { Browser, Page } from '@playwright/test'
+import { expect, openAs, storedForOffline, test } from './support'
+
+test.use({ serviceWorkers: 'allow' })
 
 const QUEUE = '/NotificationsCenter'
 

@@ -1,6 +1,8 @@
 import { readFile } from 'node:fs/promises'
-import { expect, test, type Page } from '@playwright/test'
-import { openAs, screenedElsewhere, storedForOffline } from './support'
+import type { Page } from '@playwright/test'
+import { expect, openAs, screenedElsewhere, storedForOffline, test } from './support'
+
+test.use({ serviceWorkers: 'allow' })
 
 const figure = (page: Page, label: string) => page.getByRole('listitem').filter({ hasText: label }).first()
 

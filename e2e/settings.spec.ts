@@ -1,5 +1,5 @@
-import { expect, test, type Page } from '@playwright/test'
-import { openAs, signInCard } from './support'
+import type { Page } from '@playwright/test'
+import { expect, openAs, signInCard, test } from './support'
 
 async function enterPin(page: Page, pin: string): Promise<void> {
   for (const digit of pin) await page.getByRole('button', { name: `Digit ${digit}` }).click()
@@ -25,12 +25,10 @@ test('how alerts are told is kept on the device and reaches the server', async (
   await openAs(page, 'poe_secondary', '/settings')
   await page.getByRole('switch', { name: 'SMS Alerts' }).click()
   await page.getByLabel('Phone number for SMS').fill('+265 991 000 000')
-  const sent = page.waitForResponse(/notification-prefs/)
+  const sent = page.waitForRequest(/notification-prefs/)
   await page.getByRole('button', { name: 'Save notification preferences' }).click()
-  expect(await (await sent).json()).toMatchObject({
-    success: true,
-    data: { sms: 1, sms_number: '+265 991 000 000' },
-  })
+  expect((await sent).postDataJSON()).toMatchObject({ sms: true, sms_number: '+265 991 000 000' })
+  expect((await (await sent).response())?.ok()).toBe(true)
   await page.reload()
   await expect(page.getByLabel('Phone number for SMS')).toHaveValue('+265 991 000 000')
 })

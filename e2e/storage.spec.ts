@@ -1,5 +1,4 @@
-import { expect, test } from '@playwright/test'
-import { openAs, signIn, withoutHints } from './support'
+import { expect, openAs, signIn, test, withoutHints } from './support'
 
 test('an upgrade that another tab holds up says what to do, and goes on by itself', async ({
   page,

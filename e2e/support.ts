@@ -1,4 +1,40 @@
-import { expect, type Page } from '@playwright/test'
+import { expect, test as base, type Page } from '@playwright/test'
+
+export { expect }
+
+/** Sets the clock of whatever page comes. */
+function setClock(errorMs: number): void {
+  const RightDate = Date
+  const now = () => RightDate.now() + errorMs
+  globalThis.Date = class extends RightDate {
+    constructor(...given: unknown[]) {
+      super(...((given.length ? given : [now()]) as [number]))
+    }
+    static override now = now
+  } as unknown as DateConstructor
+}
+
+export interface PhoneOptions {
+  /** How far the phone's clock is ahead. */
+  clockErrorMs: number
+}
+
+/** A journey on one of the phones of `playwright.config`. */
+export const test = base.extend<object, PhoneOptions>({
+  clockErrorMs: [0, { option: true, scope: 'worker' }],
+  browser: [
+    async ({ browser, clockErrorMs }, use) => {
+      const open = browser.newContext.bind(browser)
+      browser.newContext = async (options) => {
+        const context = await open(options)
+        if (clockErrorMs) await context.addInitScript(setClock, clockErrorMs)
+        return context
+      }
+      await use(browser)
+    },
+    { scope: 'worker' },
+  ],
+})
 
 const PASSWORD = 'screening'
 

@@ -1,5 +1,5 @@
-import { expect, test, type Page } from '@playwright/test'
-import { openAs } from './support'
+import type { Page } from '@playwright/test'
+import { expect, openAs, test } from './support'
 
 /** A weekly report, stored without telling the page. */
 async function saveReport(page: Page): Promise<void> {

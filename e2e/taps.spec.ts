@@ -1,6 +1,6 @@
-import { expect, test, type Locator, type Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { button, fillProfile, openCase, refer } from './caseSteps'
-import { openAs, screenedElsewhere, signedIn } from './support'
+import { expect, openAs, screenedElsewhere, signedIn, test } from './support'
 
 /* A hurried finger taps twice, and never means what came to lie beneath it in between. */
 

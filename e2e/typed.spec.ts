@@ -1,7 +1,7 @@
-import { expect, test, type Page } from '@playwright/test'
+import type { Page } from '@playwright/test'
 import { raiseAlert } from './alertSupport'
 import { openCase, refer } from './caseSteps'
-import { openAs, signIn } from './support'
+import { expect, openAs, signIn, test } from './support'
 
 /* What is half typed waits for its officer, however the page or the session ends. */
 

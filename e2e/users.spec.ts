@@ -1,5 +1,4 @@
-import { expect, test } from '@playwright/test'
-import { openAs, signIn, signInCard } from './support'
+import { expect, openAs, signIn, signInCard, test } from './support'
 
 test('an account made offline arrives with its password, and a refused one is corrected in place', async ({
   page,

@@ -1,6 +1,5 @@
-import { expect, test } from '@playwright/test'
 import { ask, NATIONAL_ADMIN, raiseAlert } from './alertSupport'
-import { openAs } from './support'
+import { expect, openAs, test } from './support'
 
 test('an alert is taken without a network and closed once nothing holds it open', async ({
   page,

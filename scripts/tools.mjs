@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -13,6 +13,14 @@ export function run(command, args, env = {}) {
   return result.status === 0
 }
 
+/** The same beside other work. */
+export const runBeside = (command, args) =>
+  new Promise((resolve) => {
+    const child = spawn(command, args, { cwd: root, stdio: 'inherit' })
+    child.on('error', ({ message }) => console.error(`${command}: ${message}`))
+    child.on('close', (code) => resolve(code === 0))
+  })
+
 /** A tool of this project's own packages. */
 export const tool = (name) => inRoot('node_modules', '.bin', name)
 
@@ -26,27 +34,35 @@ export function installPackages() {
   if (!run('npm', ['ci', '--no-fund', '--no-audit', '--loglevel=error'])) process.exit(1)
 }
 
-const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
+/** The small one starts and draws faster; no journey needs more. */
+const SMALL_BROWSER = 'chromium-headless-shell'
+const BROWSERS = [SMALL_BROWSER, 'chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
 
-function findBrowser() {
-  const { CHROMIUM_PATH, PATH = '' } = process.env
-  if (CHROMIUM_PATH) return existsSync(CHROMIUM_PATH) ? CHROMIUM_PATH : null
-  const candidates = PATH.split(delimiter).flatMap((folder) => BROWSERS.map((name) => join(folder, name)))
+function findProgram(names) {
+  const { PATH = '' } = process.env
+  const candidates = PATH.split(delimiter).flatMap((folder) => names.map((name) => join(folder, name)))
   return candidates.find((path) => existsSync(path)) ?? null
 }
 
-/** The browser for the journeys; installed from Debian's packages where this user may do so. */
+/** Debian's packages, where this user may install them. */
+function installFromDebian(names) {
+  if (!names.length || !existsSync('/usr/bin/apt-get') || process.getuid?.() !== 0) return
+  console.log(`Installing ${names.join(', ')} …`)
+  const quiet = { DEBIAN_FRONTEND: 'noninteractive' }
+  if (run('apt-get', ['update', '-qq'], quiet))
+    run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...names], quiet)
+}
+
+/** The browser for the journeys, with the font that phones have: it decides where lines break. */
 export function requireBrowser() {
-  const found = findBrowser()
-  if (found) return found
-  if (!process.env.CHROMIUM_PATH && existsSync('/usr/bin/apt-get') && process.getuid?.() === 0) {
-    console.log('Installing Chromium …')
-    const quiet = { DEBIAN_FRONTEND: 'noninteractive' }
-    if (run('apt-get', ['update', '-qq'], quiet))
-      run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium'], quiet)
-    const installed = findBrowser()
-    if (installed) return installed
-  }
+  const { CHROMIUM_PATH } = process.env
+  if (!CHROMIUM_PATH)
+    installFromDebian([
+      ...(findProgram([SMALL_BROWSER]) ? [] : [SMALL_BROWSER]),
+      ...(existsSync('/usr/share/fonts/truetype/roboto') ? [] : ['fonts-roboto']),
+    ])
+  const found = CHROMIUM_PATH || findProgram(BROWSERS)
+  if (found && existsSync(found)) return found
   console.error(
     'The browser journeys need Chromium. Install it (on Debian: apt-get install chromium), ' +
       'or set CHROMIUM_PATH to the program of a Chromium or Chrome that you have.',
