@@ -9,6 +9,7 @@ const port = Number(process.env.E2E_PORT ?? 8097)
 // One folder for the runner and its workers, which read this file again.
 process.env.E2E_DATA_DIR ??= mkdtempSync(join(tmpdir(), 'port-health-'))
 
+const executablePath = process.env.CHROMIUM_PATH || '/usr/bin/chromium'
 const addressOf = (index: number) => `http://localhost:${port + index}`
 
 /** Every journey is played in two worlds: on another phone, at another hour, against another server. */
@@ -38,7 +39,7 @@ export default defineConfig<object, PhoneOptions>({
     // It stores the whole application for each new phone: journeys that start without a network allow it.
     serviceWorkers: 'block',
     screenshot: 'only-on-failure',
-    launchOptions: { executablePath: process.env.CHROMIUM_PATH || '/usr/bin/chromium' },
+    launchOptions: { executablePath },
   },
   projects: [
     { name: 'here', use: { baseURL: addressOf(0), viewport: { width: 390, height: 844 } } },
@@ -49,6 +50,7 @@ export default defineConfig<object, PhoneOptions>({
         viewport: { width: 412, height: 915 },
         timezoneId: 'Africa/Kigali',
         clockErrorMs: -2 * HOUR_MS,
+        launchOptions: { executablePath, env: { ...process.env, FONTCONFIG_FILE: 'e2e/fonts.conf' } },
       },
     },
   ],

@@ -140,10 +140,13 @@ interface Rule {
   isFixed: boolean
 }
 
+/** A number is no name. */
+const PARTS: Record<string, string> = { n: '\\d+', uuid: '(?!\\d+$)[^/]+' }
+
 const rule =
   (defaults: Partial<Rule>) =>
   (request: string, own: Partial<Rule> = {}): [request: RegExp, rule: Rule] => [
-    new RegExp(`^${request.replaceAll('{n}', '\\d+').replace(/\{\w+\}/g, '(?!\\d+$)[^/]+')}$`),
+    new RegExp(`^${request.replace(/\{(\w+)\}/g, (_part, name: string) => PARTS[name] ?? '[^/]+')}$`),
     { query: '', told: (data) => data, isOpen: false, isFixed: false, ...defaults, ...own },
   ]
 const read = rule({})
