@@ -17,3 +17,10 @@ export const initialsOf = (name: unknown): string =>
 /** Flags arrive as 1, true, "1" or "true", depending on who wrote them. */
 export const isFlagSet = (value: unknown): boolean =>
   value === true || value === 1 || value === '1' || value === 'true'
+
+/** Keyboards of other scripts write numbers in digits of their own: ٣٨٫٥ is 38.5. */
+export const plainDigits = (typed: string): string =>
+  typed
+    .replace(/[\u0660-\u0669\u06f0-\u06f9\uff10-\uff19]/g, (digit) => String(digit.charCodeAt(0) & 15))
+    .replace(/[\u066b\uff0e]/g, '.')
+    .replace(/\uff0b/g, '+')

@@ -68,6 +68,7 @@ function saidOf(item: CaseItem, stored: StoredCase | undefined): Partial<StoredC
     ...linksOf(item, stored),
     server_id: item.id ?? undefined,
     opened_at: timeOf(item.opened_at),
+    ...(item.arrival_datetime ? { arrival_datetime: timeOf(item.arrival_datetime) } : {}),
     followup_required: flagOf(item.followup_required),
     emergency_signs_present: flagOf(item.emergency_signs_present),
   }

@@ -1,5 +1,6 @@
 import { reactive } from 'vue'
 import type { TravelDirection } from '@/db/recordTypes'
+import { plainDigits } from '@/core/text'
 import { t, tWith } from '@/i18n/displayLanguage'
 import { typedTemperature, type CaptureValues, type CardinalSign } from '@/records/primaryScreening'
 import { FEVER_C, HIGH_FEVER_C } from '@/records/temperature'
@@ -95,7 +96,7 @@ export function createCaptureForm() {
   }
 
   function typeTemperature(text: string): void {
-    setTemperature(text)
+    setTemperature(plainDigits(text))
     checkTemperatureLive()
   }
 

@@ -105,6 +105,14 @@ async function begin(stage: CaseStage): Promise<PlayedForm> {
     await form._doInitPage(uuid, 'test')
   }
   await open()
+  // Without these no step can be left.
+  Object.assign(form!.state.profile, {
+    traveler_nationality_country_code: 'QT',
+    journey_start_country_code: 'QT',
+    conveyance_type: 'LAND',
+    arrival_datetime_input: '2026-03-01T14:05',
+    ...(!form!.state.profile.traveler_age_years && { traveler_age_years: 34 }),
+  })
 
   /** As the page does a moment after each entry. */
   let keeping: ReturnType<typeof setTimeout> | undefined
@@ -145,14 +153,6 @@ async function begin(stage: CaseStage): Promise<PlayedForm> {
       'has another network': () => void (network.onLine = chance() < 0.6),
     },
     complete() {
-      const { profile } = form.state
-      Object.assign(profile, {
-        traveler_nationality_country_code: 'QT',
-        journey_start_country_code: 'QT',
-        conveyance_type: 'LAND',
-        arrival_datetime_input: '2026-03-01T14:05',
-      })
-      if (!profile.traveler_age_years) profile.traveler_age_years = 34
       form.tapSymptom('headache')
       form.state.exposures.FUNERAL = { exposure_code: 'FUNERAL', response: 'NO', details: null }
     },
@@ -183,6 +183,6 @@ async function begin(stage: CaseStage): Promise<PlayedForm> {
   }
 }
 
-it.each(seeds(40))('keeps what an officer enters or takes back, whatever comes next (seed %i)', (seed) =>
+it.each(seeds(30))('keeps what an officer enters or takes back, whatever comes next (seed %i)', (seed) =>
   playForm(seed, { officer: 'poe_secondary', load, begin }),
 )

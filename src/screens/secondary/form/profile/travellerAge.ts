@@ -67,6 +67,8 @@ export const isBirthYear = (year: number | null, now = new Date()): year is numb
 /** After a year of birth was entered. */
 export function afterBirthYear(held: AgeFields, now = new Date()): AgeChange {
   const year = wholeNumber(held._birth_year)
+  // The date that it stood for is in sight nowhere else.
+  if (year === null) return { fields: { traveler_dob: null } }
   if (!isBirthYear(year, now)) return NO_CHANGE
   const born = yearOf(held.traveler_dob) === year ? held.traveler_dob! : newYear(year)
   const months = monthsBetween(born, now) ?? (now.getFullYear() - year) * 12

@@ -1,4 +1,5 @@
 import { newUuid } from '@/core/ids'
+import { localDay } from '@/core/recordTime'
 import type { CaseSymptom } from '@/db/recordTypes'
 import { feverMarks } from '@/records/engineInputs'
 import { SYMPTOM_CODES } from '@/records/symptomGroups'
@@ -66,6 +67,10 @@ export function enterTemperature(state: CaseFormState, value: number | string | 
   followTemperature(state)
 }
 
+/** Nothing has begun that is still to come. */
+export const isOnsetSound = ({ onset_date }: SymptomRow): boolean =>
+  !onset_date || onset_date <= localDay(new Date())
+
 const LONGEST_TEXT = 500
 
 /** The rows to store: a sign that nobody has assessed has none. */
@@ -83,7 +88,10 @@ export function buildSymptomRecords(state: CaseFormState): CaseSymptom[] {
     sync_status: 'UNSYNCED',
   }
   return [
-    ...assessed.map((row) => ({ ...row, secondary_screening_id }) as CaseSymptom),
+    ...assessed.map((row) => {
+      const onset_date = isOnsetSound(row) ? row.onset_date : null
+      return { ...row, onset_date, secondary_screening_id } as CaseSymptom
+    }),
     ...(text.trim() ? [other] : []),
   ]
 }
