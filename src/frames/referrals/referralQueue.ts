@@ -16,6 +16,7 @@ import {
   readDamagedReferrals,
   readIdbPage,
   readWaiting,
+  searchQueue,
   type DamagedReferral,
   type QueueCounts,
 } from './storedReferrals'
@@ -59,12 +60,14 @@ export function createReferralQueue(isOnline: () => boolean) {
   let fullLoad: Promise<void> | null = null
   let waitingPull: ReturnType<typeof setTimeout> | undefined
 
+  const isOn = ({ notification_uuid: uuid }: QueueRow) => !setAside.has(uuid) && !cancelling.has(uuid)
+
   function show(rows: Iterable<QueueRow>): void {
-    const shown = Array.from(rows).filter(
-      ({ notification_uuid: uuid }) => !setAside.has(uuid) && !cancelling.has(uuid),
-    )
-    state.rows = inQueueOrder(shown).slice(0, QUEUE_LIST_CAP)
+    state.rows = inQueueOrder(Array.from(rows).filter(isOn)).slice(0, QUEUE_LIST_CAP)
   }
+
+  /** Whom a search finds on this device, beyond the list's end too. */
+  const search = async (text: string): Promise<QueueRow[]> => (await searchQueue(text)).filter(isOn)
 
   const join = (rows: readonly QueueRow[]) =>
     show(new Map([...state.rows, ...rows].map((row) => [row.notification_uuid, row])).values())
@@ -309,6 +312,7 @@ export function createReferralQueue(isOnline: () => boolean) {
     backgroundSync,
     pullNow,
     loadMore,
+    search,
     refreshShown,
     refreshIdbStats,
     loadDamaged,

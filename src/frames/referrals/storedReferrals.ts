@@ -5,7 +5,8 @@ import { dbGetByIndex, dbGetMany } from '@/db/operations'
 import type { DeletedReason, ReferralNotification, ScopeCodes } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
-import { comparePlaces, timeOf, toQueueRow, type Place, type QueueRow } from './queueRow'
+import { searchTest } from '../register/search'
+import { comparePlaces, searchedIn, timeOf, toQueueRow, type Place, type QueueRow } from './queueRow'
 import { queueScope } from './queueScope'
 
 /* What the device holds of the queue: pages, counts and the damaged ones. */
@@ -97,15 +98,24 @@ export async function readWaiting(): Promise<QueueRow[] | null> {
   return onePerTraveller(waiting.filter((each) => isListed(each) && isShown(each))).map(({ row }) => row)
 }
 
-/** A page of what the officer's queue holds, in its order. */
+/** What the officer's queue holds, in its order. */
+async function readQueue(): Promise<QueueRow[]> {
+  const isShown = queueScope(readSignedInUser())
+  const found = await findReferrals((each) => isListed(each) && isShown(each))
+  return onePerTraveller(found)
+    .sort(comparePlaces)
+    .map(({ row }) => row)
+}
+
+/** Everybody on this device whom a search finds. */
+export async function searchQueue(search: string): Promise<QueueRow[]> {
+  const passes = searchTest(search)
+  return (await readQueue()).filter((row) => passes(searchedIn(row)))
+}
+
 export async function readIdbPage(offset = 0): Promise<QueueRow[]> {
   try {
-    const isShown = queueScope(readSignedInUser())
-    const found = await findReferrals((each) => isListed(each) && isShown(each))
-    return onePerTraveller(found)
-      .sort(comparePlaces)
-      .slice(offset, offset + LOCAL_PAGE_SIZE)
-      .map(({ row }) => row)
+    return (await readQueue()).slice(offset, offset + LOCAL_PAGE_SIZE)
   } catch (error) {
     console.warn('[NQ] readIdbPage', messageOf(error))
     return []

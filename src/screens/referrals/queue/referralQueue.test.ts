@@ -261,6 +261,16 @@ describe('the queue and the server', () => {
     await queue.loadMore()
     expect(queue.state).toMatchObject({ moreLocal: false, rows: { length: 251 } })
   })
+
+  it('finds whom this device knows beyond the end of the list', async () => {
+    const here = { status: 'CLOSED', poe_code: officer.poe_code } as const
+    const old = { ...here, traveler_full_name: 'Long ago', created_at: '2025-01-01 08:00:00' }
+    await dbPutBatch('notifications', [referral(old), ...Array.from({ length: 1000 }, () => referral(here))])
+    online = false
+    const queue = openQueue()
+    await queue.loadReferralQueue()
+    expect((await queue.search('AGO long')).map((row) => row.traveler_full_name)).toEqual(['Long ago'])
+  })
 })
 
 const pageOne = () => ({
