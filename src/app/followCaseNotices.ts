@@ -42,12 +42,13 @@ const wordsFor = (
     case 'overtaken':
       return {
         title: t('This case had already been finished'),
-        message: tWith(
-          'What holds: {outcome}. What you had entered was not taken over. You can read it with the case.',
-          {
-            outcome: outcomeOf(record),
-          },
-        ),
+        message: [
+          tWith('What holds: {outcome}.', { outcome: outcomeOf(record) }),
+          Object.keys(record?.left_out ?? {}).length &&
+            t('What you had entered was not taken over. You can read it with the case.'),
+        ]
+          .filter(Boolean)
+          .join(' '),
       }
     case 'decided-without':
       return {

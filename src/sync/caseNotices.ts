@@ -4,9 +4,11 @@ import { foundSince } from '@/db/merge'
 import { dbGet, dbGetByIndex } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
+import { hasUnsentWork } from '@/db/serverCopy'
 import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
 import { CASE_LISTS } from '@/records/caseFields'
 import { isFinished } from '@/records/caseOutcome'
+import { followEnding } from '@/records/followedCase'
 
 /* What others did to a case while an officer of this phone worked on it, until that officer has heard of it. */
 
@@ -55,9 +57,21 @@ export function noteFound(caseUuid: string, userId: number | null, found: string
   if (found.length) noteForOfficer({ kind: 'found', caseUuid, userId, found })
 }
 
-/** Takes over what others did to a case of which nothing waits here, and tells whose "No" gave way to that. */
+/** Who has typed something that is in no save. Who has only looked at the case is none of them. */
+export const draftersOf = ({ form_draft }: SecondaryCase): number[] =>
+  (Object.entries(form_draft ?? {}) as [string, { is_typed?: boolean }][])
+    .filter(([, { is_typed }]) => is_typed !== false)
+    .map(([id]) => Number(id))
+
+/** Takes over what others did to a case of which nothing waits here, and tells whose entries gave way to that. */
 export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string): Promise<void> {
   const { client_uuid: caseUuid } = copy
+  const before = await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid)
+  const isEnded = isFinished({ case_status: copy.case_status ?? 'OPEN' })
+  if (before && isEnded && !hasUnsentWork(before) && draftersOf(before).length) {
+    await followEnding(caseUuid, copy)
+    return noteOvertaken(before)
+  }
   const [symptoms, exposures] = await Promise.all(
     [CASE_LISTS.symptoms, CASE_LISTS.exposures].map((store) =>
       dbGetByIndex(store, 'secondary_screening_id', caseUuid),
@@ -71,10 +85,7 @@ export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string):
 
 /** Tells all who worked on a case on this phone that another ending of it stands. */
 export function noteOvertaken(record: SecondaryCase, caseUuid = record.client_uuid): void {
-  const drafts = Object.entries(record.form_draft ?? {}) as [string, { is_typed?: boolean }][]
-  // Who has only looked at the case has lost nothing.
-  const drafted = drafts.filter(([, { is_typed }]) => is_typed !== false).map(([id]) => Number(id))
-  for (const userId of new Set([...drafted, ...(record.saved_by_user_ids ?? [])]))
+  for (const userId of new Set([...draftersOf(record), ...(record.saved_by_user_ids ?? [])]))
     noteForOfficer({ kind: 'overtaken', caseUuid, userId })
 }
 

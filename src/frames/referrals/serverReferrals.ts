@@ -6,7 +6,6 @@ import { requestJson, type Listed } from '@/core/http'
 import { toRecordTime } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
 import { getDeviceId } from '@/db/device'
-import { isSame } from '@/db/merge'
 import { inTransaction, plainCopy, type WriteTransaction } from '@/db/operations'
 import type { ReferralNotification, ReferralPriority, ReferralStatus, SecondaryCase } from '@/db/recordTypes'
 import { versionOf } from '@/db/recordVersion'
@@ -17,7 +16,7 @@ import { casesNow } from '@/records/casesOfReferral'
 import { isLaterStep } from '@/records/referralOrder'
 import { HIGH_FEVER_C } from '@/records/temperature'
 import { callNotifier } from '@/services/callNotifier'
-import { noteForOfficer, officerOf } from '@/sync/caseNotices'
+import { draftersOf, noteForOfficer, officerOf } from '@/sync/caseNotices'
 import { refreshCase, transmitCase } from '@/sync/caseTransmission'
 import { isUpToDate } from '@/sync/recordState'
 import { noteServerTime, parseServerTime, serverNow } from '@/sync/serverTime'
@@ -226,12 +225,8 @@ async function ownReferralOf(
 }
 
 /** Whether an officer of this phone has opened the case, or entered something in it. */
-const isWorkedOnHere = ({ device_id, saved_by_user_ids, form_draft }: SecondaryCase): boolean =>
-  device_id === getDeviceId() ||
-  Boolean(saved_by_user_ids?.length) ||
-  Object.values((form_draft ?? {}) as Record<string, { from?: object; to?: object }>).some(
-    ({ from, to }) => !isSame(from, to),
-  )
+const isWorkedOnHere = (record: SecondaryCase): boolean =>
+  record.device_id === getDeviceId() || Boolean(record.saved_by_user_ids?.length || draftersOf(record).length)
 
 /** The case that an officer of this phone has open on a referral. */
 async function openCaseOf(

@@ -547,3 +547,24 @@ it('sends the alert of an ending that came too late, where it fears worse than t
     expect.objectContaining({ risk_level: 'CRITICAL', alert_details: 'ISOLATED_ADMITTED it is' }),
   )
 })
+
+it('tells whoever had typed something of an ending that a list has told first', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const late = await examine(second, referral, false)
+  await second(async () => {
+    late.state.profile.closest_landmark = 'The bridge'
+    await late.keepDraft()
+  })
+  const form = await examine(first, referral, true)
+  await finish(first, form, 'ISOLATED_ADMITTED')
+  const [there] = casesOf(server.database).where('client_uuid', form.state.caseUuid!)
+  await second(({ storeCaseItems }) => storeCaseItems([caseItem(server.database, there!)]))
+  expect((await open(second, referral)).state.viewOnly).toBe(true)
+  await second(async ({ dbGet, caseNoticesFor }) => {
+    const held = await dbGet('secondary_screenings', there!.client_uuid)
+    expect(held).toMatchObject({ left_out: { closest_landmark: 'The bridge' } })
+    const colleague = findAccount(server.database, 'poe_admin')!
+    expect(caseNoticesFor(colleague.id)).toMatchObject([{ kind: 'overtaken' }])
+  })
+})
