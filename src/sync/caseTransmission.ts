@@ -313,6 +313,8 @@ async function sendWhole(
     // Somebody else may have read the case before this, and written after it. Over an ending nobody can.
     const isToBeSeen = sent.is_shared && isFirstTry && !isFinished(sent)
     const now = isToBeSeen ? await readCaseThere(sent) : null
+    // A look that got lost has shown nothing: the next upload looks again.
+    if (now?.kind === 'unheard') return unheard(sent, 'case', now)
     if (now?.kind === 'there' && isWrittenOver(sent, now.data))
       return { kind: 'overtaken', outcome: { kind: 'stale', version: versionOf(sent) } }
     const { id } = outcome

@@ -339,28 +339,36 @@ it('goes on in the case that the open one has become part of', async () => {
   expect(held).toMatchObject([{ client_uuid: form.state.caseUuid, closest_landmark: 'The bridge' }])
 })
 
-it('keeps what two phones write at the same moment, neither having seen the other', async () => {
-  const referral = refer()
-  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
-  const forms = [await examine(first, referral, true), await examine(second, referral, false)] as const
-  const [READ, WRITE] = [{ path: '/screening-records' }, { path: '/sync' }]
-  for (const _more of [1, 2, 3]) {
+it.each([
+  ['', { delayMs: 600 }],
+  [', also where the look at that gets lost', { drop: 'before' as const }],
+])(
+  'keeps what two phones write at the same moment, neither having seen the other%s',
+  async (_also, trouble) => {
+    const referral = refer()
+    const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+    const forms = [await examine(first, referral, true), await examine(second, referral, false)] as const
+    const [READ, WRITE] = [{ path: '/screening-records' }, { path: '/sync' }]
+    for (const _more of [1, 2, 3]) {
+      await second(() => forms[1].saveStep1AndNext())
+      await uploadsEnd(forms[1])
+    }
+    server.controls!.reset()
+    server.controls!.disturb({ ...WRITE, delayMs: 300 })
+    forms[1].state.profile.closest_landmark = 'The bridge'
     await second(() => forms[1].saveStep1AndNext())
-    await uploadsEnd(forms[1])
-  }
-  server.controls!.reset()
-  server.controls!.disturb({ ...WRITE, delayMs: 300 })
-  forms[1].state.profile.closest_landmark = 'The bridge'
-  await second(() => forms[1].saveStep1AndNext())
-  await vi.waitFor(() => expect(server.controls!.requests(WRITE.path)).toHaveLength(1))
-  forms[0].state.profile.vehicle_reg = 'QL 123'
-  server.controls!.disturb(READ)
-  server.controls!.disturb({ ...READ, delayMs: 600 })
-  await first(() => forms[0].saveStep1AndNext())
-  for (const form of forms) await uploadsEnd(form)
-  const [there] = casesOf(server.database).where('client_uuid', forms[0].state.caseUuid!)
-  expect(there).toMatchObject({ closest_landmark: 'The bridge', vehicle_reg: 'QL 123' })
-})
+    await vi.waitFor(() => expect(server.controls!.requests(WRITE.path)).toHaveLength(1))
+    forms[0].state.profile.vehicle_reg = 'QL 123'
+    server.controls!.disturb(READ)
+    server.controls!.disturb({ ...READ, ...trouble })
+    await first(() => forms[0].saveStep1AndNext())
+    for (const form of forms) await uploadsEnd(form)
+    letMinutesPass(5)
+    await first(({ flushAll }) => flushAll())
+    const [there] = casesOf(server.database).where('client_uuid', forms[0].state.caseUuid!)
+    expect(there).toMatchObject({ closest_landmark: 'The bridge', vehicle_reg: 'QL 123' })
+  },
+)
 
 it.each([
   [500, 2],
