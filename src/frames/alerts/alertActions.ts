@@ -6,6 +6,7 @@ import { alertName } from '@/records/alertName'
 import type { BreachReport, CaseFile, CaseOutcome } from '@/records/caseFile'
 import { callNotifier } from '@/services/callNotifier'
 import { isOfFollowup, type AlertWrite, type AlertWriteKind } from '@/sync/alerts/alertQueue'
+import { timesDone } from '@/sync/alerts/beforeSending'
 import { tavrinToast } from '@/ui/toast'
 import type { AlertWriteResult, WriteTexts } from './alertWrite'
 
@@ -82,6 +83,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
         : undefined,
       followup: followup && { status: followup.status },
       outcome: file?.case_outcome ?? null,
+      times: file ? timesDone(file, shows) : undefined,
     }
     const made: AlertWrite = {
       method,

@@ -45,7 +45,10 @@ export interface AlertWrite {
   /** How its author knows the alert. */
   alert_name?: string
   /** What its author had before him: nobody takes back what he has not seen. */
-  seen?: Omit<AlertChange, 'event'>
+  seen?: Omit<AlertChange, 'event'> & {
+    /** How often the same had been done to the alert, by its timeline. */
+    times?: number
+  }
   /** What the alert looks like with it, until the server's own view says so. */
   shows?: AlertChange
   /** The outcome that was sent before a closing, for it: whether it is there or not, that is no colleague's doing. */

@@ -102,7 +102,7 @@ const CLOSED_SINCE = [
 
 /** Gives the alert to another level or officer. */
 const handsOver = (field: 'routed_to_level' | 'current_owner_user_id', otherwise: string): Decision => ({
-  isSo: ({ alert }) => isNews(alert, field) && !isOtherwise(alert, field),
+  isSo: ({ alert: { own, there } }) => isSame(there[field], own[field]),
   objections: [CLOSED_SINCE, [({ alert }) => isOtherwise(alert, field), otherwise]],
 })
 const FOLLOWUP: Decision = {
@@ -154,7 +154,7 @@ const DECISIONS: Partial<Record<AlertWriteKind, Decision>> = {
     'Somebody else has given the alert to another officer meanwhile. It stays with that one.',
   ),
   pheic: {
-    isSo: isPheicSince,
+    isSo: ({ alert }) => Boolean(alert.there.pheic_declared_at),
     objections: [
       CLOSED_SINCE,
       [isPheicSince, 'Somebody else has declared a PHEIC meanwhile.'],
@@ -178,13 +178,20 @@ const DECISIONS: Partial<Record<AlertWriteKind, Decision>> = {
 export const isSoAlready = (write: AlertWrite, file: CaseFile): boolean =>
   Boolean(DECISIONS[write.kind]?.isSo(compared(write, file)))
 
+/** How often an alert has seen what a change of this kind notes on its timeline. */
+export const timesDone = ({ timeline }: CaseFile, shows: AlertWrite['shows']): number =>
+  timeline?.filter(({ event_code }) => event_code && event_code === shows?.event?.event_code).length ?? 0
+
 /** What the close wizard records belongs to its closing: it stands or falls with it. */
 const isProposed = ({ body }: AlertWrite): boolean => (body as CaseOutcome).source === 'WIZARD'
 
-function objectionTo(write: AlertWrite, all: Compared): string | null {
+function objectionTo(write: AlertWrite, file: CaseFile, all: Compared): string | null {
   const { own, there } = all.alert
   // It is closed already, or open again: the server's own answer says more.
   if (own.status && isClosed(own) === isClosed(there)) return null
+  // It had arrived, and a colleague who saw it has put things back as they were.
+  if (write.was_sent && timesDone(file, write.shows) > (write.seen?.times ?? Infinity))
+    return 'Somebody else has decided otherwise meanwhile: look at the alert first.'
   const { objections } = DECISIONS[isProposed(write) ? 'close' : write.kind] ?? {}
   return objections?.find(([test]) => test(all))?.[1] ?? null
 }
@@ -248,7 +255,7 @@ export async function prepareWrite(write: AlertWrite): Promise<Prepared> {
     return { answer: { ok: true, status: 200, body: null } }
   if (followup_uuid && followupId && all.followup.there.id == null)
     return { answer: refused('The server no longer has this follow-up.') }
-  const objection = seen && objectionTo(write, all)
+  const objection = seen && objectionTo(write, file, all)
   if (objection) return { answer: refused(objection) }
   if (kind === 'outcome.record' && seen) {
     const { before, own, there } = all.outcome
