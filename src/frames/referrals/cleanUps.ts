@@ -7,6 +7,7 @@ import type { ReferralNotification } from '@/db/recordTypes'
 import { nextVersion } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { hasUnsentWork } from '@/db/serverCopy'
+import { isFinished } from '@/records/caseOutcome'
 import { casesOfReferral } from '@/records/casesOfReferral'
 import { sendScreeningAgain } from '@/sync/screeningTransmission'
 import { hidden, hideCase, restoreCasesOf, restored } from './hiding'
@@ -125,6 +126,8 @@ export const purgeStaleAgainstServer = ({ items, began }: Snapshot): Promise<voi
       if (cases.some(hasUnsentWork)) continue
       // A traveller of this device's own was lost there, by a server that was restored from a backup.
       if (await sendScreeningAgain(each.traveller)) continue
+      // It may have lost a finished case as well, and this device alone still has it.
+      if (cases.some((held) => isFinished(held) && !held.is_partial)) continue
       const [gone] = await changeReferrals([each], isGone, (stored) => hidden(stored, 'STALE'))
       if (!gone) continue
       for (const held of cases) await hideCase(held)

@@ -10,19 +10,17 @@ import { asServerCopy } from '@/db/serverCopy'
 import { t } from '@/i18n/displayLanguage'
 import { casesOfReferral } from '@/records/casesOfReferral'
 import { serverNow } from '@/sync/serverTime'
-import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
 import { isFinished } from '@/records/caseOutcome'
 import type { ToastColour } from '@/ui/toast'
 import { currentReferralNumber } from '@/frames/referrals/referralNumber'
 import { closeReferral, closingTimeOf } from '@/frames/referrals/finishedCases'
 import type { QueueRow } from '@/frames/referrals/queueRow'
 import type { ReferralQueue } from '@/frames/referrals/referralQueue'
+import { fetchTraveller } from '@/frames/referrals/referralSources'
 import { mirrorRow } from '@/frames/referrals/serverReferrals'
 import type { DamagedReferral } from '@/frames/referrals/storedReferrals'
 
 const STORE = STORES.NOTIFICATIONS
-/** The traveller stands at the desk: a slow server does not keep the officer waiting. */
-const CHECK_TIMEOUT_MS = 4000
 
 const caseFormOf = (uuid: string) => `/secondary-screening/${encodeURIComponent(uuid)}`
 
@@ -36,21 +34,6 @@ const changeReferral = (
     if (stored) transaction.put(STORE, { ...change(stored), updated_at: serverNow() })
     return Boolean(stored)
   })
-
-/** The case that another device finished; null when there is none, or no answer came in time. */
-async function finishedElsewhere(
-  uuid: string,
-  stored: ReferralNotification | null,
-): Promise<SecondaryCase | null> {
-  const answer = await requestJson<ServerCaseCopy>(
-    `/secondary-screenings/by-notification/${encodeURIComponent(stored?.server_uuid ?? uuid)}`,
-    { query: { user_id: readSignedInUser().id }, timeoutMs: CHECK_TIMEOUT_MS },
-  )
-  const found = answer.ok ? (answer.body?.data as SecondaryCase | null) : null
-  if (!found || !isFinished(found)) return null
-  if (found.client_uuid) await storeCaseCopy(found, uuid).catch(() => false)
-  return found
-}
 
 export interface ActionParts {
   isOnline: () => boolean
@@ -66,9 +49,10 @@ export function createReferralActions(queue: ReferralQueue, { isOnline, tell, op
   const retrying = ref<string | null>(null)
 
   /** Whether the referral's case is finished already, here or elsewhere. Then the referral is closed. */
-  async function isSettled(uuid: string): Promise<boolean> {
-    const stored = await dbGet(STORE, uuid).catch(() => null)
-    const cases = stored ? await casesOfReferral(stored) : []
+  async function isSettled(row: QueueRow): Promise<boolean> {
+    const uuid = row.notification_uuid
+    const stored = (await dbGet(STORE, uuid).catch(() => null)) ?? mirrorRow(row)
+    const cases = await casesOfReferral(stored)
     const own = cases.find(({ deleted_at }) => !deleted_at)
     if (own && isFinished(own)) {
       await closeReferral(uuid, closingTimeOf(own)).catch(() => {})
@@ -76,8 +60,8 @@ export function createReferralActions(queue: ReferralQueue, { isOnline, tell, op
       return true
     }
     if (!isOnline()) return false
-    const found = await finishedElsewhere(uuid, stored)
-    if (!found) return false
+    const found = (await fetchTraveller(stored)) as SecondaryCase | null
+    if (!found?.case_status || !isFinished(found)) return false
     await changeReferral(uuid, (referral) =>
       referral.status === 'CLOSED'
         ? referral
@@ -115,7 +99,7 @@ export function createReferralActions(queue: ReferralQueue, { isOnline, tell, op
     // The officer has tapped another traveller meanwhile, or gone to another page.
     const isOvertaken = () => opening.value !== uuid
     try {
-      if ((await isSettled(uuid)) || isOvertaken()) return
+      if ((await isSettled(row)) || isOvertaken()) return
       const isThere = await isStaged(row)
       if (isOvertaken()) return
       if (!isThere) tell(t('Could not stage this case offline. Please retry or check storage.'), 'danger')

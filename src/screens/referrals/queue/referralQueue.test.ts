@@ -319,17 +319,20 @@ describe('what the server no longer lists', () => {
     expect([queue.names(), await reasons()]).toEqual([['Ada Merrow'], [null, null, null]])
   })
 
-  it('stays when it was never sent, is worked on, lies elsewhere, or came while the server answered', async () => {
+  it('stays when it was never sent, is worked on or finished, lies elsewhere, or came while the server answered', async () => {
     const here = { poe_code: officer.poe_code }
     const worked = referral(here)
+    const finished = referral(here)
     const staying = [
       referral({ ...here, sync_status: 'UNSYNCED', id: null, server_id: null, synced_at: null }),
       worked,
+      finished,
       referral({ poe_code: 'QL-AMBREL-001' }),
       referral({ ...here, synced_at: '2026-03-10 12:00:00' }),
     ]
     await dbPutBatch('notifications', staying)
     await dbPut('secondary_screenings', ownCase(worked.client_uuid, { sync_status: 'UNSYNCED' }))
+    await dbPut('secondary_screenings', ownCase(finished.client_uuid, { case_status: 'DISPOSITIONED' }))
     await openQueue().loadReferralQueue()
     expect((await dbGetAll('notifications')).filter(({ deleted_at }) => deleted_at)).toEqual([])
     expect((await dbGetAll('secondary_screenings')).filter(({ deleted_at }) => deleted_at)).toEqual([])

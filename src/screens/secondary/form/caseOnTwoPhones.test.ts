@@ -18,7 +18,7 @@ const load = async () => ({
   ...(await import('@/db/operations')),
   ...(await import('@/records/caseCopy')),
   ...(await import('./createCaseForm')),
-  ...(await import('./record/caseSources')),
+  ...(await import('@/frames/referrals/referralSources')),
 })
 type Phone = Awaited<ReturnType<typeof openPhone<Awaited<ReturnType<typeof load>>>>>
 
@@ -220,9 +220,7 @@ it.each(['finished', 'still open'])(
     const referral = refer()
     const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
     // The queue has told the second phone of the traveller.
-    await second(async ({ findReferral }) =>
-      findReferral(referral, findAccount(server.database, 'poe_admin')!.id),
-    )
+    await second(({ findReferral }) => findReferral(referral))
     network.onLine = false
     const late = await open(second, referral)
     await second(async () => {
@@ -299,9 +297,7 @@ it('lets nothing come back that was cleared after an upload whose answer got los
 it('shows what was entered offline also in a case that a list has told of since', async () => {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
-  await second(async ({ findReferral }) =>
-    findReferral(referral, findAccount(server.database, 'poe_admin')!.id),
-  )
+  await second(({ findReferral }) => findReferral(referral))
   network.onLine = false
   await examine(second, referral, true)
   network.onLine = true
@@ -319,9 +315,7 @@ it('shows what was entered offline also in a case that a list has told of since'
 it('goes on in the case that the open one has become part of', async () => {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
-  await second(async ({ findReferral }) =>
-    findReferral(referral, findAccount(server.database, 'poe_admin')!.id),
-  )
+  await second(({ findReferral }) => findReferral(referral))
   network.onLine = false
   const late = await examine(second, referral, true)
   network.onLine = true

@@ -6,6 +6,7 @@ import { dbGetByIndex } from '@/db/operations'
 import type { CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { versionOf } from '@/db/recordVersion'
 import { takeTyped } from '@/frames/keepTyped'
+import { findCase, findReferral, findScreening } from '@/frames/referrals/referralSources'
 import { CASE_LISTS, type CaseListName } from '@/records/caseFields'
 import { currentCode, isFinished, LEGACY_ACTION_MAP, LEGACY_DISPOSITION_MAP } from '@/records/caseOutcome'
 import { normaliseSyndromeCode } from '@/records/caseSyndromes'
@@ -20,7 +21,6 @@ import {
   preseedSigns,
   signsOfQuickCodes,
 } from '../symptoms/symptomRows'
-import { findCase, findReferral, findScreening } from './caseSources'
 import { holdCase } from './caseUpload'
 import { draftNameOf, draftOf, formNow, holdShown, layOver, type StoredDraft } from './formDraft'
 import { activeOfficer } from './caseOfficer'
@@ -186,7 +186,7 @@ export function createCaseLoader(state: CaseFormState, { openCase, analyseAgain 
   let loads = 0
 
   async function prepare(uuid: string, userId: number, isCurrent: () => boolean): Promise<void> {
-    const referral = await findReferral(uuid, userId)
+    const referral = await findReferral(uuid)
     if (!isCurrent()) return
     if (!referral) {
       log('warn', 'no such referral', uuid)
@@ -195,13 +195,13 @@ export function createCaseLoader(state: CaseFormState, { openCase, analyseAgain 
     }
     state.notification = referral
     state.poeMismatch = isOfAnotherPoe(state)
-    const screening = (await findScreening(referral, userId)) ?? toldByReferral(referral)
+    const named = { ...referral, client_uuid: uuid }
+    const [screening, held] = await Promise.all([findScreening(referral), findCase(named, userId)])
     if (!isCurrent()) return
-    state.primaryScreening = screening
-    prefill(state, screening)
+    state.primaryScreening = screening ?? toldByReferral(referral)
+    prefill(state, state.primaryScreening)
 
-    let record = await findCase(referral, uuid, userId)
-    if (!isCurrent()) return
+    let record = held
     if (!record) {
       // Opening a case forgets it.
       const typedName = draftNameOf(state)
