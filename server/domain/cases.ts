@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { CaseStatus, ScopeCodes } from '@/db/recordTypes'
+import type { CaseField } from '@/records/caseFields'
 import type { Database } from '../store/database'
 import type { Row } from '../store/table'
 import { now } from '../times'
@@ -90,7 +91,7 @@ const CASE_FIELDS = {
   followup_assigned_level: text,
   dispositioned_at: time,
   closed_at: time,
-}
+} satisfies Record<Exclude<CaseField, 'case_status'>, (value: unknown) => unknown>
 
 /** The lists of a case, and which of a row's fields say that it is the same row as before. */
 const CASE_LISTS = {
