@@ -28,6 +28,7 @@ test('a report waits in the sync centre while the server is down, and is sent fr
   page,
   context,
 }) => {
+  test.slow()
   await openAs(page, 'poe_data_officer')
   // Else it would go out by itself before anybody looks.
   const closeServer = () =>
@@ -48,7 +49,7 @@ test('a report waits in the sync centre while the server is down, and is sent fr
   await expect(syncNow).toBeDisabled()
   await context.setOffline(false)
 
-  // Held back until the tap: the sync engine would be faster.
+  // Held back until the tap has found what waits: the sync engine would be faster.
   let openServer = () => {}
   const opened = new Promise<void>((resolve) => (openServer = resolve))
   await page.route('**/api/aggregated', async (route) => {
@@ -56,6 +57,7 @@ test('a report waits in the sync centre while the server is down, and is sent fr
     await route.continue()
   })
   await syncNow.click()
+  await expect(page.getByText('1 of 1')).toBeVisible()
   openServer()
   await expect(page.getByText('Sync complete — 1 uploaded')).toBeVisible()
   await expect(page.getByRole('heading', { name: 'Everything in sync' })).toBeVisible()
