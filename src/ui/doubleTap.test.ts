@@ -55,7 +55,7 @@ it.each([
   [40, 8, ['Save']],
   [400, 8, ['Save']],
   [600, 8, ['Save', 'Delete']],
-  [40, 60, ['Save', 'Delete']],
+  [40, 39, ['Save', 'Delete']],
 ])('what has come there is pressed only later or elsewhere: %i ms, %i px', (pauseMs, px, expected) => {
   tap(show('Save'))
   now += pauseMs

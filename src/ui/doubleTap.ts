@@ -1,6 +1,6 @@
-/** So soon after the last, and so near to it, a finger's next tap was meant for the same control. */
+/** So soon after the last, and within half a button of it, a finger's next tap was meant for the same control. */
 const DOUBLE_TAP_MS = 500
-const FINGER_PX = 40
+const FINGER_PX = 24
 
 /** The control that lies there, its label being a part of it, and the words by which it says what it does. */
 function touched(element: Element | null) {
