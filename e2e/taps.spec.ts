@@ -63,7 +63,6 @@ test('a case ends as its officer meant, and impatient taps do nothing to those w
   await button(page, 'Next').click()
   await button(page, 'Analyse →').click()
   await button(page, 'Review complete — Disposition →').click()
-  // Goes with the first tap, and what stands below it moves up.
   const notice = page.getByText('The analysis has changed since you chose.')
   await expect(notice).toBeVisible()
   await doubleTap(page, disposition)
@@ -77,6 +76,41 @@ test('a case ends as its officer meant, and impatient taps do nothing to those w
   await expect(
     page.getByRole('article').filter({ hasText: waiting }).filter({ hasText: 'OPEN' }),
   ).toHaveCount(5)
+})
+
+test('what is tapped next stays where it was seen', async ({ page }) => {
+  test.slow()
+  const name = `Lene Aust ${Date.now()}`
+  const topOf = async (control: Locator) => (await control.boundingBox())!.y
+  /** Taps a control, and looks whether the next one has moved when the page has come to rest. */
+  async function tapBefore(next: Locator, control: Locator): Promise<void> {
+    await control.scrollIntoViewIfNeeded()
+    const before = await topOf(next)
+    await control.click()
+    await page.waitForTimeout(300)
+    expect(Math.abs((await topOf(next)) - before), `${next} after ${control}`).toBeLessThan(4)
+  }
+  const radio = (label: string) => page.getByRole('radio', { name: label, exact: true })
+
+  await openAs(page, 'screener', '/PrimaryScreening')
+  await refer(page, name)
+  await tapBefore(radio('♂ Male'), radio('→ Entry'))
+  await tapBefore(radio('No symptoms'), radio('♂ Male'))
+  await tapBefore(radio('→ Entry'), radio('No symptoms'))
+  await tapBefore(radio('→ Entry'), page.getByRole('button', { name: 'Capture record' }))
+
+  await openCase(page, name)
+  await fillProfile(page)
+  await tapBefore(page.getByLabel('Arrival Date/Time'), radio('Air'))
+  await page.getByLabel('Flight Number').fill('KQ101')
+  await tapBefore(button(page, 'Add Country'), button(page, 'Add Country'))
+  await tapBefore(button(page, 'Country of residence'), button(page, 'Change district'))
+  await button(page, 'Next').click()
+  await button(page, 'Next').click()
+  const question = page.getByRole('group', { name: /dead body/ })
+  const explanation = page.locator('summary').filter({ hasText: /dead body/ })
+  await tapBefore(question, explanation)
+  await tapBefore(page.getByRole('group', { name: /^Answer for/ }).last(), question.getByText('Yes'))
 })
 
 test('"Delete" does not answer its own question', async ({ page }) => {

@@ -21,10 +21,12 @@ export function toggleAction(state: CaseFormState, code: string): void {
 
 const PROTECTIVE_ACTIONS = ['ISOLATION_PRECAUTIONS', 'REFERRAL_HEALTH_FACILITY']
 
+export const isGrave = ({ disposition }: CaseFormState): boolean =>
+  ['HIGH', 'CRITICAL'].includes(disposition.risk_level)
+
 /** Whether a grave case is isolated or referred; others need neither. */
 export const isProtected = (state: CaseFormState): boolean =>
-  !['HIGH', 'CRITICAL'].includes(state.disposition.risk_level) ||
-  PROTECTIVE_ACTIONS.some((code) => isActionDone(state, code))
+  !isGrave(state) || PROTECTIVE_ACTIONS.some((code) => isActionDone(state, code))
 
 /** What the officer decides on. */
 const verdictOf = ({ disposition, suspectedDiseases }: CaseFormState): string =>
