@@ -249,7 +249,7 @@ export const REQUESTS = [
   write('(POST|PATCH) /users(/{n})?', { told: number }),
   write('PATCH /users/{n}/(status|notification-prefs)'),
   open('GET /geo/(provinces|districts|hospitals|poes)', { query: 'country' }),
-  write('(POST|PATCH) /geo/poes(/{id})?', { told: only('external_id') }),
-  write('DELETE /geo/poes/{id}'),
+  write('(POST|PATCH) /geo/poes(/{n})?', { told: only('external_id') }),
+  write('DELETE /geo/poes/{n}'),
   write('POST /geo/(districts|hospitals)'),
 ]

@@ -1,7 +1,7 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { messageOf } from '@/core/errors'
-import { listedIn, requestJson, type ApiResponse, type RequestOptions } from '@/core/http'
+import { listedIn, requestJson, type ApiResponse, type Listed, type RequestOptions } from '@/core/http'
 import type { LocalUserRecord } from '@/db/accountRecord'
 import { storeRevision } from '@/db/changes'
 import { dbDelete, dbGet } from '@/db/operations'
@@ -46,15 +46,38 @@ export interface ListFilter {
   role_key?: string | null
 }
 
-/** The accounts that the signed-in administrator may see; null when no usable answer came. */
+const PAGE_SIZE = 100
+
+const pagesOf = ({ items, total, pages }: Listed<unknown>): number =>
+  pages ?? Math.ceil((total ?? 0) / (items.length || 1))
+
+/** The accounts that the signed-in administrator may see; null when no usable answer came, or not for all of them. */
 async function listAccounts(filter: ListFilter = {}): Promise<ServerAccount[] | null> {
   const { id, poe_code } = readSignedInUser()
-  const answer = await requestJson('/users', {
-    query: { user_id: id, poe_code: poe_code && (filter.poe_code || poe_code), role_key: filter.role_key },
-    headers: { 'Content-Type': 'application/json' },
-    timeoutMs,
-  })
-  return listedIn<ServerAccount>(answer)?.items ?? null
+  const query = {
+    user_id: id,
+    poe_code: poe_code && (filter.poe_code || poe_code),
+    role_key: filter.role_key,
+  }
+  const ask = async (paging = {}) =>
+    listedIn<ServerAccount>(
+      await requestJson('/users', {
+        query: { ...query, ...paging },
+        headers: { 'Content-Type': 'application/json' },
+        timeoutMs,
+      }),
+    )
+  const first = await ask()
+  if (!first || pagesOf(first) <= 1) return first?.items ?? null
+  // Some servers give a page though nobody asked for one: then all are asked for.
+  const accounts: ServerAccount[] = []
+  for (let page = 1, pages = 1; page <= pages; page += 1) {
+    const listed = await ask({ per_page: PAGE_SIZE, page })
+    if (!listed) return null
+    accounts.push(...listed.items)
+    pages = pagesOf(listed)
+  }
+  return accounts
 }
 
 /** Takes over the accounts as the server has them now; null when it did not list them. */

@@ -59,3 +59,15 @@ it('shows a new place that arrived though its answer was lost', async () => {
     expect(globalThis.POE_MAIN!.poes.map(({ poe_name }) => poe_name)).toContain('Low Gate'),
   )
 })
+
+it('changes no place that has got the number of the one that was seen', async () => {
+  const admin = createGeoAdmin(() => {})
+  const poe = BUILTIN_POE_BUNDLE.poes[1]!
+  const seen = (await admin.rowToEdit(poe))!
+  const { poes } = geographyOf(server.database)
+  server.database.write(poes.change({ ...poes.get(seen.id)!, poe_code: 'QL-OTHER-001' }))
+  const form = { ...blankGeoForm(), ...poeFormOf(seen), name: 'Hill Gate' }
+  expect(await admin.saveGeoEntity('poe', form, seen)).toBeNull()
+  expect(poes.get(seen.id)).toMatchObject({ poe_name: poe.poe_name })
+  expect(await admin.rowToDelete(poe)).toBeUndefined()
+})

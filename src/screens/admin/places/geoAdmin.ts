@@ -3,7 +3,8 @@ import { readSignedInUser } from '@/access/session'
 import { serverBase } from '@/core/deployment'
 import { messageOf } from '@/core/errors'
 import { listedIn, refusal, requestJson, type ApiResponse, type RequestOptions } from '@/core/http'
-import { merge } from '@/db/merge'
+import { merge, withArrived } from '@/db/merge'
+import { plainCopy } from '@/db/operations'
 import { replacedIn, type Replaced } from '@/frames/form/replaced'
 import { t } from '@/i18n/displayLanguage'
 import type { PoeRecord } from '@/services/poe/bundle'
@@ -98,22 +99,31 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
     if (isMissing()) toast(t('Regions and districts could not be loaded. Try again.'), 'warning')
   }
 
-  /** The same point of entry as the server has it now. Its number may have changed since, its name in bundles not. */
-  async function latestOf(seen: ServerPoeRow): Promise<ServerPoeRow> {
+  /**
+   * The same point of entry as the server has it now. After a restore its numbers may be another one's: its code
+   * tells, as it was seen, or as this form has sent it without an answer.
+   */
+  async function latestOf(seen: ServerPoeRow, { poe_code }: GeoForm): Promise<ServerPoeRow> {
     const rows = await readTable<ServerPoeRow>('poes')
     const latest = rows.find((row) =>
       seen.external_id ? String(row.external_id) === String(seen.external_id) : row.id === seen.id,
     )
     if (!latest) throw new Error(t('Somebody has deleted this point of entry meanwhile.'))
+    if (![seen.poe_code, poe_code.trim()].includes(latest.poe_code))
+      throw new Error(t('This point of entry has another code by now. Open it again.'))
     return latest
   }
 
   async function findServerPoe(poe: PoeRecord): Promise<ServerPoeRow | undefined> {
-    const rows = await readTable<ServerPoeRow>('poes')
-    return (
-      rows.find(({ external_id }) => String(external_id) === String(poe.id)) ??
-      rows.find(({ poe_code, poe_name }) => poe_code === poe.poe_code && poe_name === poe.poe_name)
+    const rows = (await readTable<ServerPoeRow>('poes')).filter(
+      ({ poe_code }) => (poe_code ?? '') === (poe.poe_code ?? ''),
     )
+    const row =
+      rows.find(({ external_id }) => String(external_id) === String(poe.id)) ??
+      rows.find(({ poe_name }) => poe_name === poe.poe_name)
+    // The list on this device is out of date.
+    if (!row) void takeOver()
+    return row
   }
 
   /** The server's row of a point of entry to be edited, or nothing after saying why. */
@@ -152,16 +162,28 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
     return { external_id: answer?.data?.external_id }
   }
 
+  /** What a form has sent over which state of its point of entry, until the server has answered. */
+  let unheard: { seen: ServerPoeRow; before: GeoForm; sent: GeoForm } | null = null
+
   /** What was entered since the form was filled, over the point of entry as it is now. */
   async function change(form: GeoForm, seen: ServerPoeRow): Promise<SavedGeoEntity> {
-    const latest = await latestOf(seen)
-    const [before, now] = [seen, latest].map((row) => ({ ...blankGeoForm(), ...poeFormOf(row) }))
+    const latest = await latestOf(seen, form)
+    const [filled, now] = [seen, latest].map((row) => ({ ...blankGeoForm(), ...poeFormOf(row) })) as [
+      GeoForm,
+      GeoForm,
+    ]
+    // What it has sent itself, without hearing of it, can be taken back.
+    const before =
+      unheard?.seen === seen ? (withArrived(unheard.before, unheard.sent, now) as GeoForm) : filled
+    const typed = plainCopy(form)
+    unheard = { seen, before, sent: typed }
     const answer = await geoApiRequest<SavedGeoEntity>(
       'PATCH',
       `/geo/poes/${encodeURIComponent(latest.id)}`,
-      buildGeoPayload('poe', merge(before, form, now!)),
+      buildGeoPayload('poe', merge(before, typed, now)),
     )
-    return { external_id: answer?.data?.external_id, replaced: replacedIn(before!, form, now!) }
+    unheard = null
+    return { external_id: answer?.data?.external_id, replaced: replacedIn(before, typed, now) }
   }
 
   /** Adds what the form holds, or changes the point of entry from which it was filled. Null when it failed. */

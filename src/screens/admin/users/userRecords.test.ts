@@ -333,3 +333,23 @@ it('shows and sends nothing of another district’s accounts that lie on the sam
   await records.loadUsers()
   expect(records.state.rows).toHaveLength(everybody)
 })
+
+it('knows all accounts of a server that gives them a page at a time', async () => {
+  const { id: _id, username: _username, ...fields } = onServer('screener')[0]!
+  const accounts = accountsOf(server.database)
+  const last = { ...fields, id: accounts.newId(), username: 'last.page', email: '', full_name: 'Last Page' }
+  server.database.write(accounts.change(last))
+  const send = globalThis.fetch
+  vi.stubGlobal('fetch', async (address: string, request: RequestInit) => {
+    const url = new URL(address)
+    if (request.method !== 'GET' || !url.pathname.endsWith('/users')) return send(address, request)
+    url.searchParams.set('per_page', '3')
+    return send(url.href, request)
+  })
+  await records.loadUsers()
+  expect(records.state.rows).toHaveLength(accounts.size)
+  // A change finds its account there too.
+  await records.toggleUserActive(named('last.page')[0]!)
+  vi.stubGlobal('fetch', send)
+  expect(onServer('last.page')).toMatchObject([{ is_active: false }])
+})

@@ -3,8 +3,17 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { accountsOf } from '@server/accounts'
+import { nextTick } from 'vue'
 import { startServer, type RunningServer } from '@server/app'
-import { addColumn, addTemplate, columnsOf, heldTemplate } from '@server/domain/reportTemplates'
+import {
+  addColumn,
+  addTemplate,
+  columnsOf,
+  heldTemplate,
+  writeTemplate,
+} from '@server/domain/reportTemplates'
+import { enterScreen } from '@/testing/byChance'
+import { createArea } from '@/testing/phones'
 import { emptyColumn } from '../newColumn'
 import { useTemplateAdmin } from './useTemplateAdmin'
 
@@ -168,4 +177,34 @@ it('requires no answer to a drop-down without choices', async () => {
   const choice = { ...emptyColumn(), column_key: 'network', column_label: 'Network', data_type: 'SELECT' }
   expect(await admin.addColumn({ ...choice, is_required: true })).not.toBeNull()
   expect(await admin.addColumn(choice)).toBeNull()
+})
+
+it('changes and deletes no template that has got the number of the one that was seen', async () => {
+  const { id, admin, asked, held } = await opened([true])
+  writeTemplate(server.database, { ...held()!, template_code: 'ANOTHER', template_name: 'Another' })
+  await admin.deleteTemplate()
+  admin.texts.template_name = 'Tally of buses'
+  await admin.saveTemplateMeta()
+  expect([asked, heldTemplate(server.database, id)?.template_name]).toEqual([[], 'Another'])
+})
+
+it('a name that was being typed when the page ended is in its field again', async () => {
+  vi.stubGlobal('localStorage', createArea())
+  const { id } = await opened()
+  const callers = { tell: () => {}, ask: async () => false, tellReplaced: () => {}, isAdmin: () => true }
+  async function enter() {
+    const { admin, leave } = enterScreen(() => ({ admin: useTemplateAdmin(callers) }))
+    await admin.open(id)
+    await nextTick()
+    return { admin, leave }
+  }
+  const first = await enter()
+  first.admin.texts.template_name = 'Tally of bu'
+  first.leave()
+  const second = await enter()
+  expect(second.admin.template!.template_name).toBe('Tally of bu')
+  await second.admin.saveTemplateMeta()
+  second.leave()
+  expect(heldTemplate(server.database, id)?.template_name).toBe('Tally of bu')
+  vi.stubGlobal('localStorage', undefined)
 })

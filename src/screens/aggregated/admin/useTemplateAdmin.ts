@@ -4,6 +4,7 @@ import { isFlagSet, plural } from '@/core/text'
 import type { AggregatedTemplate, TemplateColumn } from '@/db/aggregatedRecords'
 import { isSame, merge } from '@/db/merge'
 import { replacedIn, type Replaced } from '@/frames/form/replaced'
+import { keepTyped } from '@/frames/keepTyped'
 import { t, tWith } from '@/i18n/displayLanguage'
 import { isColumnKey } from '@/records/reportTemplates'
 import { userApiFailure, userApiRequest, type UserApiAnswer } from '@/services/userApi'
@@ -51,7 +52,7 @@ export function useTemplateAdmin({ tell, ask, tellReplaced, isAdmin }: Callers) 
   const isChanging = ref(false)
   let latestLoad = 0
   /** Name and description as the server last told them: only what differs was typed here. */
-  let told: TemplateTexts | null = null
+  const told = shallowRef<TemplateTexts | null>(null)
 
   const isLocked = computed(() => isFlagSet(template.value?.locked))
   const pathOf = ({ id }: { id: number }) => `/aggregated-templates/${id}`
@@ -87,7 +88,7 @@ export function useTemplateAdmin({ tell, ask, tellReplaced, isAdmin }: Callers) 
       return
     }
     template.value = { ...loaded.template, columns: [] }
-    told = textsOf(loaded.template)
+    told.value = textsOf(loaded.template)
     columns.value = loaded.columns ?? []
   }
 
@@ -113,13 +114,25 @@ export function useTemplateAdmin({ tell, ask, tellReplaced, isAdmin }: Callers) 
     await Promise.all([id && loadTemplate(id), loadTemplates()])
   }
 
-  /** One change to the shown template at a time, and only by those who may. */
-  async function change(carryOut: (shown: AggregatedTemplate) => Promise<void>): Promise<void> {
+  /** After a restore the number of a template may be another one's: its code tells. */
+  function isReplaced(shown: AggregatedTemplate, latest: AggregatedTemplate | undefined): boolean {
+    if (!latest || latest.template_code === shown.template_code) return false
+    tell(t('This template was removed or replaced meanwhile. Look at the list again.'), 'danger')
+    void loadTemplates()
+    return true
+  }
+
+  /**
+   * One change to the shown template at a time, and only by those who may. `name` is the server's: the field may
+   * hold something half typed.
+   */
+  async function change(carryOut: (shown: AggregatedTemplate, name: string) => Promise<void>): Promise<void> {
     const shown = template.value
     if (!shown || !isAdmin() || isChanging.value) return
     isChanging.value = true
     try {
-      await carryOut(shown)
+      const latest = (await readTemplate(shown))?.template
+      if (!isReplaced(shown, latest)) await carryOut(shown, (latest ?? told.value ?? shown).template_name)
     } finally {
       isChanging.value = false
     }
@@ -134,16 +147,17 @@ export function useTemplateAdmin({ tell, ask, tellReplaced, isAdmin }: Callers) 
   async function saveTemplateMeta(): Promise<void> {
     const shown = template.value
     if (!shown || !isAdmin() || isLocked.value) return
-    const [before, typed] = [told ?? {}, textsOf(shown)]
+    const [before, typed] = [told.value ?? {}, textsOf(shown)]
     if (isSame(before, typed)) return
     const latest = (await readTemplate(shown))?.template
     if (!latest) return tell(t('Save failed'), 'danger')
+    if (isReplaced(shown, latest)) return
     const texts = merge(before, typed, textsOf(latest))
     const answer = await send(pathOf(shown), 'PATCH', { ...texts })
     if (!succeeded(answer, t('Save failed'))) return
     // What was typed meanwhile stays.
     Object.assign(shown, merge(typed, textsOf(shown), texts))
-    if (template.value?.id === shown.id) told = texts
+    if (template.value?.id === shown.id) told.value = texts
     tell(t('Saved'), 'success')
     tellReplaced(replacedIn(before, typed, textsOf(latest)))
   }
@@ -155,9 +169,9 @@ export function useTemplateAdmin({ tell, ask, tellReplaced, isAdmin }: Callers) 
     })
 
   const retireTemplate = () =>
-    change(async (shown) => {
+    change(async (shown, name) => {
       const isSure = await ask({
-        title: tWith('Retire "{name}"? POE users will stop seeing it.', { name: shown.template_name }),
+        title: tWith('Retire "{name}"? POE users will stop seeing it.', { name }),
         message: t('Historical submissions are preserved.'),
         confirm: t('Retire'),
         danger: true,
@@ -188,13 +202,13 @@ export function useTemplateAdmin({ tell, ask, tellReplaced, isAdmin }: Callers) 
   }
 
   const deleteTemplate = () =>
-    change(async (shown) => {
+    change(async (shown, name) => {
       if (isFlagSet(shown.is_default)) {
         tell(t('The default template cannot be deleted.'), 'danger')
         return
       }
       const isSure = await ask({
-        title: tWith('Delete "{name}" permanently?', { name: shown.template_name }),
+        title: tWith('Delete "{name}" permanently?', { name }),
         message: t(
           'The template disappears from every POE at the next sync. Historical submissions are preserved for audit.',
         ),
@@ -205,7 +219,7 @@ export function useTemplateAdmin({ tell, ask, tellReplaced, isAdmin }: Callers) 
       let answer = await send(pathOf(shown), 'DELETE')
       const reports = answer?.status === 409 ? answer.body?.error?.submissions_count : null
       if (reports) {
-        if (!(await askDespiteReports(shown.template_name, reports))) return
+        if (!(await askDespiteReports(name, reports))) return
         answer = await send(`${pathOf(shown)}?cascade=true`, 'DELETE', {
           cascade: true,
           confirm: 'DELETE_WITH_SUBMISSIONS',
@@ -277,7 +291,21 @@ export function useTemplateAdmin({ tell, ask, tellReplaced, isAdmin }: Callers) 
       tell(t('Column deleted'), 'success')
     })
 
+  const textField = (name: keyof TemplateTexts) =>
+    computed({
+      get: () => template.value?.[name] ?? '',
+      set: (text) => void (template.value && (template.value[name] = text)),
+    })
+  const texts = reactive({ template_name: textField('template_name'), description: textField('description') })
+  // They are saved when their field is left: a page may end before.
+  keepTyped(
+    () => template.value && `template ${template.value.id}`,
+    texts,
+    () => !isSame(told.value, texts),
+  )
+
   return reactive({
+    texts,
     templates,
     selectedId,
     template,

@@ -68,6 +68,16 @@ it('saves a change above the version that is being uploaded', async () => {
   expect(await dbGetAll(STORE)).toMatchObject([{ surname: 'Okoro-Banda', record_version: 3 }])
 })
 
+it('empties a saved contact whom its officer has emptied', async () => {
+  const row = rowWith({ surname: 'Okoro', phone: '+999 991' })
+  await saveTracedContacts([row], null)
+  Object.assign(row.values, { surname: '', phone: '' })
+  expect(isUnsaved(row)).toBe(true)
+  await saveTracedContacts([row], null)
+  expect(await dbGetAll(STORE)).toMatchObject([{ surname: null, phone: null, sync_status: 'UNSYNCED' }])
+  expect(isUnsaved(row)).toBe(false)
+})
+
 it('keeps a row that could not be stored, to be saved under the same id', async () => {
   const row = rowWith({ surname: 'Okoro' })
   vi.spyOn(console, 'warn').mockImplementation(() => {})

@@ -126,9 +126,11 @@ export const newRow = (key: number): ContactRow => ({
 
 const asText = (values: ContactValues) => JSON.stringify(values)
 
-/** Whether leaving now would lose somebody. */
-export const isUnsaved = ({ values, saved }: ContactRow): boolean =>
-  isIdentifying(values) && asText(values) !== saved
+/** Whether there is somebody to be saved, or somebody saved before whom the officer has emptied since. */
+const isWorthSaving = ({ values, saved }: ContactRow): boolean => isIdentifying(values) || saved !== ''
+
+/** Whether leaving now would lose something. */
+export const isUnsaved = (row: ContactRow): boolean => isWorthSaving(row) && asText(row.values) !== row.saved
 
 export interface SaveResult {
   saved: number
@@ -142,7 +144,7 @@ export async function saveTracedContacts(
 ): Promise<SaveResult> {
   const result = { saved: 0, failed: 0 }
   for (const row of rows) {
-    if (!isIdentifying(row.values)) {
+    if (!isWorthSaving(row)) {
       row.status = { text: 'Skipped — no identifying detail.', kind: 'info' }
       continue
     }
