@@ -292,5 +292,5 @@ it.each<[StoredCase['sync_status'], said: string]>([
 it('shows what was entered of a case that a colleague had finished', () => {
   const open = detailOf({ left_out: { symptoms: 'bleeding, headache' } } as unknown as CaseRegisterRow)
   const [section] = caseSections(open, 'overview', undefined)
-  expect(section!.facts).toMatchObject([{ label: 'symptoms', value: 'bleeding, headache' }])
+  expect(section!.facts).toMatchObject([{ label: 'Symptoms', value: 'bleeding, headache' }])
 })

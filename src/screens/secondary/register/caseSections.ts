@@ -148,6 +148,8 @@ function upload(open: OpenCase): CaseSection {
   }
 }
 
+const labelOf = (field: string) => codeText(field).replace(/^./, (first) => first.toUpperCase())
+
 /** A colleague finished the case first: what was entered here can still be read, and told to him. */
 const leftOut = ({ left_out }: OpenCase): CaseSection[] =>
   left_out && Object.keys(left_out).length
@@ -155,7 +157,7 @@ const leftOut = ({ left_out }: OpenCase): CaseSection[] =>
         {
           mark: '!',
           title: 'Entered Here, Not Taken Over',
-          facts: Object.entries(left_out).map(([field, text]) => verbatim(codeText(field), text)),
+          facts: Object.entries(left_out).map(([field, text]) => verbatim(labelOf(field), text)),
         },
       ]
     : []
