@@ -10,8 +10,11 @@ import { isLasting, leftAfter, type UploadOutcome } from './uploadOutcome'
 
 /* The road of every record that goes to the server in one request. */
 
-export type TransmissionOutcome =
-  | UploadOutcome
+export type TransmissionOutcome<S extends SyncedStore = SyncedStore> =
+  | (UploadOutcome & {
+      /** The record as it was stored after its upload. */
+      record?: StoreRecord<S> | null
+    })
   /** It can't be sent as it is, or somebody was writing to it. `isWaiting` for another record that goes first. */
   | { kind: 'unsent'; why: string; isWaiting?: boolean }
 
@@ -21,6 +24,8 @@ export interface Transmission<S extends SyncedStore> {
   send: (sent: StoreRecord<S>) => Promise<UploadOutcome>
   /** What a record becomes that the server refuses. */
   refusedAs?: SyncStatus
+  /** The record, for whoever has just read it. */
+  read?: StoreRecord<S>
 }
 export interface Objection {
   noted: string
@@ -36,9 +41,10 @@ export const FIELDS_MISSING: Objection = {
 async function transmit<S extends SyncedStore>(
   store: S,
   clientUuid: string,
-  { objection, send, refusedAs }: Transmission<S>,
-): Promise<TransmissionOutcome> {
-  const stored = await dbGet(store, clientUuid)
+  transmission: Transmission<S>,
+): Promise<TransmissionOutcome<S>> {
+  const { objection, send, refusedAs, read } = transmission
+  const stored = read ?? (await dbGet(store, clientUuid))
   if (!stored || stored.deleted_at) return { kind: 'unsent', why: 'The record is no longer on this device' }
   const known = serverIdOf(stored)
   if (known && !hasUnsentWork(stored)) return { kind: 'stored', id: known }
@@ -49,28 +55,29 @@ async function transmit<S extends SyncedStore>(
     return { kind: 'unsent', why, isWaiting }
   }
   const sent = await markAttempting(store, stored)
+  // What was read may have changed since.
+  if (!sent && read) return transmit(store, clientUuid, { ...transmission, read: undefined })
   if (!sent) return { kind: 'unsent', why: 'The record was edited meanwhile' }
   const outcome = await send(sent)
-  await settle(store, sent, outcome, refusedAs)
-  return outcome
+  return { ...outcome, record: await settle(store, sent, outcome, refusedAs) }
 }
 
-/** Marks on a record what became of its upload. */
+/** Marks on a record what became of its upload; gives it as it is stored then, when it has arrived. */
 export async function settle<S extends SyncedStore>(
   store: S,
   sent: StoreRecord<S>,
   outcome: UploadOutcome,
   refusedAs?: SyncStatus,
-): Promise<void> {
+): Promise<StoreRecord<S> | null> {
   if (outcome.kind === 'stored') {
     const { id } = outcome
-    await markSynced(store, sent, { id, server_id: id } as Partial<StoreRecord<S>>)
-    return
+    return markSynced(store, sent, { id, server_id: id } as Partial<StoreRecord<S>>)
   }
   await markFailed(store, sent, outcome.why, {
     is4xx: isLasting(outcome),
     leftAs: leftAfter(outcome, refusedAs),
   })
+  return null
 }
 
 /**
@@ -81,7 +88,7 @@ export const transmitRecord = <S extends SyncedStore>(
   store: S,
   clientUuid: string,
   transmission: Transmission<S>,
-): Promise<TransmissionOutcome> =>
+): Promise<TransmissionOutcome<S>> =>
   inTurn(clientUuid, () => transmit(store, clientUuid, transmission)).catch(async (error: unknown) => {
     const why = messageOf(error) || 'Exception during sync'
     syncLog('error', `a record of ${store} could not be sent`, why)

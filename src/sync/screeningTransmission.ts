@@ -24,6 +24,8 @@ export interface ScreeningSender {
   beside?: Record<string, unknown>
   /** What a screening becomes that the server refuses; the engine goes on trying either way. */
   refusedAs?: SyncStatus
+  /** The screening, for whoever has just read it. */
+  read?: PrimaryScreening
 }
 
 interface ScreeningAnswer extends StoredAnswer {
@@ -51,12 +53,15 @@ export async function transmitScreening(
         : upload(screening, sender)
     },
     refusedAs: sender.refusedAs,
+    read: sender.read,
   })
   if (outcome.kind !== 'stored' || !sentStatus) return outcome
   emitSyncEvent('primary-synced', { client_uuid: clientUuid, server_id: outcome.id })
   // A void made meanwhile goes at once. Where only another tab tried too, that one settles the rest.
-  const now = await dbGet(STORE, clientUuid)
-  return now && now.record_status !== sentStatus ? transmitScreening(clientUuid, sender) : outcome
+  const now = outcome.record
+  return now && now.record_status !== sentStatus
+    ? transmitScreening(clientUuid, { ...sender, read: now })
+    : outcome
 }
 
 /**

@@ -12,6 +12,6 @@ export async function pushPrimary(selected: PrimaryScreening): Promise<PushOutco
       selected,
       'pre-flight: client_uuid/captured_at/poe_code missing',
     )
-  const outcome = await transmitScreening(selected.client_uuid)
+  const outcome = await transmitScreening(selected.client_uuid, { read: selected })
   return outcome.kind === 'unsent' ? { skipped: outcome.why } : pushed(outcome)
 }
