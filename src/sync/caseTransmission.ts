@@ -1,3 +1,5 @@
+import { isInUserScope } from '@/access/scope'
+import { readSignedInUser } from '@/access/session'
 import { serverSaid, type RequestResult } from '@/core/http'
 import { changedFields } from '@/db/merge'
 import { dbGet } from '@/db/operations'
@@ -253,7 +255,10 @@ function parcelOf(payload: CasePayload, sent: SecondaryCase, there: ServerCaseCo
   if (there.case_status === 'OPEN' || SENT_LIST_NAMES.some((name) => there[name]))
     return { body: payload, keptBack: [] }
   const changed = changedFields(sent.base, stateOf(sent, payload))
-  const keptBack: string[] = sent.is_shared ? SENT_LIST_NAMES.filter((name) => changed.includes(name)) : []
+  // Whoever was moved to another post no longer sees who works on it.
+  const isElsewhere = Boolean(sent.poe_code) && !isInUserScope(sent, readSignedInUser())
+  const isShared = sent.is_shared || isElsewhere
+  const keptBack: string[] = isShared ? SENT_LIST_NAMES.filter((name) => changed.includes(name)) : []
   const names = ['user_id', 'record_version', 'case_status', ...changed] as (keyof CasePayload)[]
   const body = Object.fromEntries(
     names.filter((name) => !keptBack.includes(name)).map((name) => [name, payload[name]]),

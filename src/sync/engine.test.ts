@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { accountsOf } from '@server/accounts'
 import { startServer, type RunningServer } from '@server/app'
 import { alertsOf } from '@server/domain/alerts'
 import { casesOf } from '@server/domain/cases'
@@ -513,6 +514,47 @@ it('sends a traveller, the case and its alert from a device whose storage is ful
   expect(controls().requests('/alerts', 'POST')).toHaveLength(1)
   expect(controls().requests('/primary-screenings', 'POST')).toHaveLength(3)
   expect(Object.values(await pendingNow())).toEqual([0, 0, 0, 0, 0])
+})
+
+it('of an officer who was moved to another post sends the ending and the alert, and no list that he can not read', async () => {
+  const record = await openCase(await capture())
+  await flushAll()
+  const cases = casesOf(server.database)
+  const [held] = cases.where('client_uuid', record.client_uuid)
+  const found = [{ ...held!.symptoms[0]!, symptom_code: 'bleeding', client_uuid: 'of a colleague' }]
+  server.database.write(
+    cases.change({
+      ...held!,
+      symptoms: [...held!.symptoms, ...found],
+      record_version: held!.record_version + 1,
+    }),
+  )
+  const symptoms = ['fever', 'cough'].map((symptom_code) => ({
+    client_uuid: symptom_code,
+    symptom_code,
+    is_present: 1,
+  })) as CaseSymptom[]
+  const ending = { case_status: 'DISPOSITIONED', final_disposition: 'REFERRED_DRRT', risk_level: 'CRITICAL' }
+  await saveCase({
+    held: await caseNow(record.client_uuid),
+    fields: ending as Partial<SecondaryCase>,
+    lists: { symptoms },
+  })
+  await raiseAlert(record, 'VHF', 'CRITICAL')
+  const accounts = accountsOf(server.database)
+  const account = accounts.get(officer.id)!
+  signedIn = { ...officer, poe_code: 'QL-KESTREL-001' }
+  server.database.write(accounts.change({ ...account, poe_code: 'QL-KESTREL-001' }))
+  for (let pass = 0; pass < 3; pass += 1) {
+    letMinutesPass(1)
+    await flushAll()
+  }
+  server.database.write(accounts.change(account))
+  expect(controls().requests('/alerts', 'POST')).toHaveLength(1)
+  expect(cases.get(held!.id)).toMatchObject({
+    case_status: 'DISPOSITIONED',
+    symptoms: [{ symptom_code: 'fever' }, { symptom_code: 'bleeding' }],
+  })
 })
 
 it('finds a case that a tab stored which ended before it could say so', async () => {
