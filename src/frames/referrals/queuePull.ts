@@ -4,7 +4,7 @@ import { DAY_MS } from '@/core/durations'
 import { readText, removeKey, writeText } from '@/core/storage'
 import type { ReferralStatus } from '@/db/recordTypes'
 import { parseServerTime, serverClock } from '@/sync/serverTime'
-import { fetchQueuePage, type ReferralItem } from './serverReferrals'
+import { fetchQueuePage, SERVER_PAGE_SIZE, type ReferralItem } from './serverReferrals'
 
 /* Several pages of the server's queue at once, and up to when its changes have been taken over. */
 
@@ -12,6 +12,7 @@ const CURSOR_KEY = 'qb_nq_last_sync'
 /** Whose changes they were: phones go from hand to hand. */
 const AREA_KEY = `${CURSOR_KEY}_area`
 const MOST_PAGES = 5
+const MOST_ROWS = MOST_PAGES * SERVER_PAGE_SIZE
 const CURSOR_MAX_AHEAD_MS = 5 * 60_000
 const CURSOR_MAX_AGE_MS = 7 * DAY_MS
 
@@ -26,6 +27,10 @@ export interface Pull {
   began: number
 }
 
+/** How many pages are asked for. Where the server puts fewer rows on each than it was asked for, there are more. */
+const wantedPages = ({ pages, total }: Pick<Pull, 'pages' | 'total'>): number =>
+  Math.min(pages, Math.max(MOST_PAGES, total && Math.floor((MOST_ROWS * pages) / total)))
+
 /**
  * Asks for the pages from the first one on, until one does not come. With a cursor there is a second page only
  * after a burst of changes: without it the overlap would hide what lies behind the first one for good.
@@ -37,7 +42,7 @@ export async function pullPages(
 ): Promise<Pull> {
   const began = Math.floor(Math.min(Date.now(), serverClock()) / 1000) * 1000
   const pull: Pull = { items: [], answered: 0, pages: 1, total: 0, serverTime: null, began }
-  while (pull.answered < Math.min(pull.pages, MOST_PAGES) && isOnline()) {
+  while (pull.answered < wantedPages(pull) && isOnline()) {
     const answer = await fetchQueuePage(pull.answered + 1, cursor, status)
     // A server that does not sort out who waits lists what is known already.
     if (!answer || (status && answer.items.some((item) => item.notification_status !== status))) break
@@ -80,8 +85,9 @@ const changedAt = (item: ReferralItem): number =>
  * To the newest change that came, else to the server's own time. Without either the old cursor stays, and so it does
  * while a page is missing.
  */
-export function advanceQueueCursor({ items, serverTime, answered, pages }: Pull): void {
-  if (answered < Math.min(pages, MOST_PAGES)) return
+export function advanceQueueCursor(pull: Pull): void {
+  const { items, serverTime } = pull
+  if (pull.answered < wantedPages(pull)) return
   const latest = Math.max(-Infinity, ...items.map(changedAt))
   // A phone with a wrong clock may have dated its referral ahead.
   const reached =

@@ -240,6 +240,22 @@ describe('the queue and the server', () => {
     expect(queue.state.moreOnServer).toBe(false)
   })
 
+  it('finds everybody on a server that gives small pages', async () => {
+    const page = (at: number) => ({
+      success: true,
+      data: {
+        items: [{ notification_uuid: `on page ${at}`, poe_code: officer.poe_code }],
+        total: 8,
+        page: at,
+        pages: 8,
+      },
+    })
+    for (let at = 1; at <= 8; at += 1) server.controls!.disturb({ path: '/referral-queue', body: page(at) })
+    const queue = openQueue()
+    await queue.loadReferralQueue()
+    expect(queue.state).toMatchObject({ knowsWaiting: true, moreOnServer: false, rows: { length: 8 } })
+  })
+
   it('shows who waits before hundreds of old emergencies', async () => {
     const old = Array.from({ length: 250 }, () =>
       referral({ status: 'CLOSED', priority: 'CRITICAL', poe_code: officer.poe_code }),
