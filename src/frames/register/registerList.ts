@@ -11,7 +11,7 @@ const DRAWN_AFTER_MS = 100
 const MOST_PAGES_A_TAP = 4
 
 /** So many pages are asked for until the first row comes. */
-const MOST_PAGES_FOR_A_ROW = 20
+const MOST_PAGES_FOR_A_ROW = 8
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 

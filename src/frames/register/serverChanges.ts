@@ -9,7 +9,7 @@ import { storeRevision } from '@/db/changes'
 import { dbGetAll } from '@/db/operations'
 import { STORES, type StoreName } from '@/db/schema'
 import { useOnline } from '@/frames/useOnline'
-import { shortlyBefore, timeOnServer } from '@/sync/serverTime'
+import { serverNow, shortlyBefore, timeOnServer } from '@/sync/serverTime'
 
 /** After a long absence the newest changes are enough; older records come up to date when they are listed. */
 const MOST_PULLED_PAGES = 50
@@ -41,13 +41,16 @@ const monthBefore = (time: string) =>
 export const takenKey = (store: StoreName, ...whose: unknown[]): string =>
   ['server-records', store, ...whose].join(':')
 
-/** From then on the copies that reports have brought may be out of date; null where there are none. */
+/** From then on the copies that reports have brought may be out of date, a month at most; null where there are none. */
 async function oldestReport(store: StoreName): Promise<string | null> {
   const kept = (await dbGetAll(STORES.SYNC_BATCHES)) as { client_batch_uuid: string; mark?: string | null }[]
   const marks = kept.flatMap(({ client_batch_uuid, mark }) =>
     mark && client_batch_uuid.startsWith(takenKey(store, '')) ? [mark] : [],
   )
-  return marks.sort()[0] ?? null
+  const oldest = marks.sort()[0]
+  if (!oldest) return null
+  const month = monthBefore(serverNow())
+  return oldest > month ? oldest : month
 }
 
 /** Brings what changed on the server into a register. An interrupted pull goes on where it stopped. */
