@@ -7,7 +7,13 @@ import { inTransaction, plainCopy } from '@/db/operations'
 import type { SecondaryCase, SyncFields } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { hasUnsentWork, takeOver } from '@/db/serverCopy'
-import { CASE_LIST_NAMES, CASE_ROW_STORES, type CaseListName } from './caseFields'
+import {
+  CASE_FIELDS,
+  CASE_LIST_NAMES,
+  CASE_ROW_STORES,
+  type CaseField,
+  type CaseListName,
+} from './caseFields'
 import { replaceList } from './caseRows'
 import { isName } from './casesOfReferral'
 import { flagOf, storeServerItems, timeOf } from './storeItems'
@@ -46,6 +52,29 @@ export type CaseItem = { [Field in keyof Omit<StoredCase, keyof SyncFields>]?: u
 export type ServerCaseCopy = Partial<StoredCase> &
   Partial<Record<CaseListName, object[] | null>> & { client_uuid: string }
 
+const isRow = (row: unknown): row is { client_uuid?: string } => row !== null && typeof row === 'object'
+
+const isNumeric = (name: string): boolean =>
+  ['number', 'flag'].includes(CASE_FIELDS[name as CaseField]) ||
+  ['is_present', 'is_done', 'rank_order', 'confidence', 'primary_temp_value'].includes(name)
+
+function storedValue(name: string, value: unknown): unknown {
+  if (/_(at|datetime)$/.test(name)) return timeOf(value) ?? value
+  const isWritten = typeof value === 'boolean' || (typeof value === 'string' && value.trim() !== '')
+  return isWritten && isNumeric(name) ? Number(value) : value
+}
+
+const inStoredForm = <T extends object>(row: T): T =>
+  Object.fromEntries(Object.entries(row).map(([name, value]) => [name, storedValue(name, value)])) as T
+
+/** A case that the server answers, as this device writes it: each server has its own way with times, flags and numbers. */
+export function readCase<T extends object>(answer: T): T {
+  const read = inStoredForm(answer) as T & Partial<Record<CaseListName, unknown>>
+  for (const name of CASE_LIST_NAMES)
+    if (Array.isArray(read[name])) Object.assign(read, { [name]: read[name].filter(isRow).map(inStoredForm) })
+  return read
+}
+
 /** The server has changed a case since this device last heard of it. */
 const isNews = (item: Pick<CaseItem, 'record_version'>, stored: StoredCase): boolean =>
   (Number(item.record_version) || 0) > (stored.server_version ?? stored.last_synced_record_version ?? 0)
@@ -67,8 +96,6 @@ function saidOf(item: CaseItem, stored: StoredCase | undefined): Partial<StoredC
     ...Object.fromEntries(PLACE_CODES.map((code) => [code, item[code] || undefined])),
     ...linksOf(item, stored),
     server_id: item.id ?? undefined,
-    opened_at: timeOf(item.opened_at),
-    ...(item.arrival_datetime ? { arrival_datetime: timeOf(item.arrival_datetime) } : {}),
     followup_required: flagOf(item.followup_required),
     emergency_signs_present: flagOf(item.emergency_signs_present),
   }
@@ -98,7 +125,7 @@ function newCopy(said: Partial<StoredCase>): Partial<StoredCase> {
  * that is new, or has changed, must ask for them. Gives the cases as this device holds them now.
  */
 export const storeCaseItems = (items: readonly CaseItem[]): Promise<StoredCase[]> =>
-  storeServerItems(STORE, '[SSR] writeServerItemsToIdb error', items, (item, held) => {
+  storeServerItems(STORE, '[SSR] writeServerItemsToIdb error', items.map(readCase), (item, held) => {
     const stored: StoredCase | undefined = held
     const said = saidOf(item, stored)
     if (!stored) return takeOver<StoredCase>(null, { ...newCopy(said), is_partial: true })
@@ -106,8 +133,6 @@ export const storeCaseItems = (items: readonly CaseItem[]): Promise<StoredCase[]
     if (hasUnsentWork(stored)) return stored
     return takeOver(stored, { ...said, ...(isNews(item, stored) && { is_partial: true }) })
   })
-
-const isRow = (row: unknown): row is { client_uuid?: string } => row !== null && typeof row === 'object'
 
 /** An answer's own fields and the lists that it tells, without what the case hangs on. */
 export function partsOf(answered: ServerCaseCopy) {

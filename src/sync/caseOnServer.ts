@@ -2,7 +2,7 @@ import { dbGet } from '@/db/operations'
 import type { PrimaryScreening, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
-import type { ServerCaseCopy } from '@/records/caseCopy'
+import { readCase, type ServerCaseCopy } from '@/records/caseCopy'
 import { patchRecord } from './recordState'
 import type { StoredAnswer } from './reportedRequest'
 import { look, lookByNumber, type Look } from './serverNumber'
@@ -13,9 +13,14 @@ const NOTHING = { kind: 'nothing', status: 404 } as const
 
 type NamedReferral = Pick<ReferralNotification, 'client_uuid' | 'server_uuid'>
 
+async function lookAtCase(path: string, meant?: string): Promise<Look<ServerCaseCopy>> {
+  const seen = await look<ServerCaseCopy>(path, meant)
+  return seen.kind === 'there' ? { ...seen, data: readCase(seen.data) } : seen
+}
+
 /** The case that the server holds on a referral, whoever opened it. */
 export const findCaseThere = ({ server_uuid, client_uuid }: NamedReferral): Promise<Look<ServerCaseCopy>> =>
-  look(`/secondary-screenings/by-notification/${encodeURIComponent(server_uuid ?? client_uuid)}`)
+  lookAtCase(`/secondary-screenings/by-notification/${encodeURIComponent(server_uuid ?? client_uuid)}`)
 
 export interface ReferralThere extends StoredAnswer {
   notification?: ReferralNotification | null
@@ -49,7 +54,8 @@ export async function findFirstCase({ notification_id }: SecondaryCase): Promise
 
 /** A case that the server has had, with its lists. Where it is not shown by its number, it may be by its referral. */
 export async function readCaseThere(record: SecondaryCase): Promise<Look<ServerCaseCopy>> {
-  const seen = await lookByNumber<ServerCaseCopy>(STORES.SECONDARY_SCREENINGS, record)
+  const path = `/screening-records/${encodeURIComponent(String(serverIdOf(record)))}`
+  const seen = await lookAtCase(path, record.client_uuid)
   if (seen.kind !== 'nothing') return seen
   const first = await findFirstCase(record)
   const isMeant = first.kind === 'there' && first.data.client_uuid === record.client_uuid
@@ -58,4 +64,4 @@ export async function readCaseThere(record: SecondaryCase): Promise<Look<ServerC
 
 /** What became of a case that is not shown: its state alone is told to more readers. */
 export const readStateThere = (record: SecondaryCase): Promise<Look<ServerCaseCopy>> =>
-  look(`/secondary-screenings/${encodeURIComponent(String(serverIdOf(record)))}`, record.client_uuid)
+  lookAtCase(`/secondary-screenings/${encodeURIComponent(String(serverIdOf(record)))}`, record.client_uuid)

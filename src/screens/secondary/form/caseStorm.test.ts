@@ -18,7 +18,7 @@ import { OFFICERS, type Entry, type Officer, type Value } from '@/testing/caseEn
  * it goes the same way each time. STORM_SEED=1,2,3 plays others; STORM_TRAIL=/tmp/day writes down what happened.
  */
 
-const SEEDS = (process.env.STORM_SEED ?? '20260301').split(',').map(Number)
+const SEEDS = (process.env.STORM_SEED ?? '20260301,20260302').split(',').map(Number)
 const TRAVELLERS = 10
 const HOURS = 3
 const HOUR = 3_600_000

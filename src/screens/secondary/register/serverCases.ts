@@ -4,7 +4,7 @@ import { APP_CONFIG } from '@/core/appConfig'
 import { requestJson, type Listed, type RequestOptions } from '@/core/http'
 import { REGISTER_PAGE_SIZE } from '@/frames/register/registerList'
 import type { PageRequest } from '@/frames/register/storedRegister'
-import type { CaseItem, ServerCaseCopy } from '@/records/caseCopy'
+import { readCase, type CaseItem, type ServerCaseCopy } from '@/records/caseCopy'
 import { filterQueries, type CaseFilters } from './caseFilters'
 
 /* What the server's register of cases answers. Anything but a clear success is no answer. */
@@ -63,5 +63,6 @@ export type CaseAnswer = ServerCaseCopy & {
 
 export async function fetchScreeningRecord(id: number | string): Promise<CaseAnswer | null> {
   const answer = await ask<CaseAnswer>(`/${encodeURIComponent(String(id))}`)
-  return answer?.ok && answer.body?.success === true ? (answer.body.data ?? null) : null
+  const told = answer?.ok && answer.body?.success === true ? answer.body.data : null
+  return told ? readCase(told) : null
 }
