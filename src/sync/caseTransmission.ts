@@ -164,7 +164,7 @@ async function send(
   const there = await caseThere(taken, sender, requests)
   if (!('client_uuid' in there)) return there
   if (there.client_uuid !== taken.client_uuid) return join(taken, there)
-  if (isFinishedThere(there)) return follow(taken, there)
+  if (isFinishedThere(there) && !isIncomplete(taken, there)) return follow(taken, there)
   const laid = await layUnder(taken, there)
   if (!laid) return { kind: 'overtaken', outcome: { kind: 'unsent', why: 'sent meanwhile' } }
   // Whatever becomes of the upload: the next one finds nothing new any more.
@@ -265,6 +265,12 @@ function parcelOf(payload: CasePayload, sent: SecondaryCase, there: ServerCaseCo
   )
   return { body, keptBack }
 }
+
+/** This device's own ending has arrived, but lists of it were kept back. */
+const isIncomplete = (own: SecondaryCase, there: ServerCaseCopy): boolean =>
+  there.case_status === 'DISPOSITIONED' &&
+  (own.base as CaseState | null)?.case_status === 'DISPOSITIONED' &&
+  isOwnEnding(own, there)
 
 /** The server has the fields of a case, but not yet its lists. They go out once it shows what stands there. */
 async function keepLists(

@@ -407,6 +407,28 @@ it.each([
   },
 )
 
+it('brings the findings of a finished case to those of a colleague as soon as these are shown', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const form = await examine(second, referral, false)
+  await examine(first, referral, true)
+  await second(() => form.saveStep3AndAnalyse())
+  await uploadsEnd(form)
+  for (const path of ['/screening-records', '/by-notification'])
+    server.controls!.disturb({ path, method: 'GET', status: 403, times: 99 })
+  await second(() => form.saveStep3AndAnalyse())
+  await finish(second, form, 'ISOLATED_ADMITTED')
+  const there = () => casesOf(server.database).where('client_uuid', form.state.caseUuid!)[0]!
+  expect(there()).toMatchObject({ case_status: 'DISPOSITIONED', actions: [] })
+  server.controls!.reset()
+  letMinutesPass(10)
+  await second(({ flushAll }) => flushAll())
+  expect(there().actions).toContainEqual(expect.objectContaining({ action_code: 'ISOLATION_PRECAUTIONS' }))
+  expect(there().symptoms).toContainEqual(
+    expect.objectContaining({ symptom_code: 'bleeding', is_present: 1 }),
+  )
+})
+
 it('lays no saved entry over what a colleague has made of it since', async () => {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
