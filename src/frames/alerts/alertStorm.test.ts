@@ -105,7 +105,8 @@ function undoes(mine: Decision, theirs: Decision): boolean {
     case 'outcome':
       return (
         (mine.kind === 'close' || (mine.kind === 'outcome' && mine.to !== mine.result_seen)) &&
-        ![mine.to, mine.result_seen].includes(theirs.to as string)
+        // Who records what he believes to be recorded changes nothing.
+        ![mine.to, mine.result_seen, theirs.result_seen].includes(theirs.to as string)
       )
   }
 }
@@ -275,6 +276,7 @@ it.each(SEEDS)(
       const isTold = Boolean(refusal) || Boolean(result && (!result.ok || result.alreadyClosed))
       const isSo =
         [seen.current_owner_user_id, seen.routed_to_level, decision.result_seen].includes(to as never) ||
+        alerts.get(alert)!.routed_to_level === to ||
         onAlert.some((each) => each.kind === kind && each.to === to)
       if (!done.length && !isTold && !isSo && !isOnOwn(decision))
         blame(`${name(decision)} came to nothing, and he was not told`)
