@@ -89,9 +89,12 @@ export function advanceQueueCursor(pull: Pull): void {
   const { items, serverTime } = pull
   if (pull.answered < wantedPages(pull)) return
   const latest = Math.max(-Infinity, ...items.map(changedAt))
-  // A phone with a wrong clock may have dated its referral ahead.
+  const now = serverClock()
+  // A phone with a wrong clock may have dated its referral ahead; after a quiet week the mark must not be too old.
   const reached =
-    latest > -Infinity ? Math.min(latest, serverClock()) : parseServerTime(serverTime)?.getTime()
+    latest > -Infinity
+      ? Math.min(Math.max(latest, now - CURSOR_MAX_AGE_MS + DAY_MS), now)
+      : parseServerTime(serverTime)?.getTime()
   if (reached === undefined) return
   writeText(CURSOR_KEY, new Date(reached).toISOString())
   writeText(AREA_KEY, ownArea())

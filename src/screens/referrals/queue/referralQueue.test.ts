@@ -196,6 +196,15 @@ describe('the queue and the server', () => {
     ])
   })
 
+  it('asks for changes alone also after a quiet week', async () => {
+    referredElsewhere('Ada Merrow')
+    letMinutesPass(10 * 24 * 60)
+    const queue = openQueue()
+    await queue.loadReferralQueue()
+    await queue.pullNow()
+    expect(server.controls!.requests('/referral-queue').at(-1)!.query.updated_after).toMatch(/^2026-03-14/)
+  })
+
   it('leaves everything as it is when the server fails, and after half an answer', async () => {
     await dbPut('notifications', referral({ traveler_full_name: 'Known here', poe_code: officer.poe_code }))
     for (let count = 0; count < 205; count += 1) referredElsewhere(`Traveller ${count}`)
