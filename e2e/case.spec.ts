@@ -71,15 +71,14 @@ test('a referral becomes a finished case without a network, and reaches the serv
   await expect(page).toHaveURL(/NotificationsCenter/)
   expect(await caseOnServer(page, name)).toBeNull()
 
-  // It was typed in the phone's own time.
-  const arrival = await page.evaluate(() => new Date('2026-03-10T11:05').toISOString())
   await context.setOffline(false)
   await expect
     .poll(() => caseOnServer(page, name), { timeout: 20_000 })
     .toMatchObject({
       traveler_age_years: 34,
       traveler_nationality_country_code: 'QT',
-      arrival_datetime: arrival.slice(0, 19).replace('T', ' '),
+      // As the officer read it from the clock on the wall, wherever he is.
+      arrival_datetime: '2026-03-10 11:05:00',
       temperature_value: 38.9,
       syndrome_classification: 'ACUTE_HAEMORRHAGIC_FEVER',
       risk_level: 'CRITICAL',
