@@ -73,21 +73,28 @@ export async function patchRecord<S extends SyncedStore>(
   })
 }
 
-/** The mark before a request. Gives the record to send, or null when it was edited or deleted meanwhile. */
+/**
+ * The mark before a request. Gives the record to send, or null when it was edited or deleted meanwhile, or has arrived
+ * by another upload.
+ */
 export async function markAttempting<S extends SyncedStore>(
   store: S,
   selected: StoreRecord<S>,
 ): Promise<StoreRecord<S> | null> {
   const now = serverNow()
-  const outcome = await patchRecord(store, selected.client_uuid, versionOf(selected), (stored) => ({
-    ...stored,
-    sync_attempt_count: (stored.sync_attempt_count ?? 0) + 1,
-    // An attempt that somebody wanted during a wait doesn't begin the wait anew.
-    last_sync_attempt_at: inBackoff(stored) ? stored.last_sync_attempt_at : now,
-    last_sync_error: null,
-    record_version: nextVersion(stored),
-    updated_at: now,
-  }))
+  const outcome = await patchRecord(store, selected.client_uuid, versionOf(selected), (stored) =>
+    hasUnsentWork(selected) && !hasUnsentWork(stored)
+      ? null
+      : {
+          ...stored,
+          sync_attempt_count: (stored.sync_attempt_count ?? 0) + 1,
+          // An attempt that somebody wanted during a wait doesn't begin the wait anew.
+          last_sync_attempt_at: inBackoff(stored) ? stored.last_sync_attempt_at : now,
+          last_sync_error: null,
+          record_version: nextVersion(stored),
+          updated_at: now,
+        },
+  )
   if (outcome.ok) return outcome.record
   emitSyncEvent('mark-attempting-aborted', {
     store,
