@@ -13,6 +13,7 @@ beforeAll(async () => {
       return
     }
     const answers: Record<string, [number, string]> = {
+      '/void': [204, ''],
       '/done': [200, '{"success":true,"data":{"id":7}}'],
       '/refused': [200, '{"success":false,"message":"Closed"}'],
       '/portal': [200, '<html>Welcome to Airport Wi-Fi</html>'],
@@ -46,6 +47,11 @@ it.each([
   ['/broken', 'Unreadable answer (HTTP 500)'],
 ])('judges the answer of %s', async (path, reason) => {
   expect(refusal(await requestJson(base + path))).toBe(reason)
+})
+
+it('takes a write that was answered without a word for done, and no question', async () => {
+  expect(refusal(await requestJson(`${base}/void`, { method: 'PATCH', body: {} }))).toBe(null)
+  expect(refusal(await requestJson(`${base}/void`))).toBe('Unreadable answer (HTTP 204)')
 })
 
 it.each<[string, object | null]>([

@@ -131,7 +131,10 @@ export async function requestJson<T = unknown>(
       ...(options.body === undefined ? {} : { body: JSON.stringify(options.body) }),
       ...(options.credentials ? { credentials: options.credentials } : {}),
     })
-    const body = asEnvelope(await answer.text()) as ApiResponse<T> | null
+    const text = await answer.text()
+    // A server may have no more to say of a write than that it is done.
+    const isDone = answer.status === 204 && options.body !== undefined
+    const body = isDone ? { success: true } : (asEnvelope(text) as ApiResponse<T> | null)
     if (answer.status >= 500) failedRequests += 1
     // The log-in page of a network has a clock too.
     if (body && path.startsWith('/')) answerDate = answer.headers.get('Date')
