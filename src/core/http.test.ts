@@ -1,6 +1,6 @@
 import { createServer, type Server } from 'node:http'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { addressOf, listedIn, refusal, requestJson } from './http'
+import { addressOf, isTurnedAway, listedIn, refusal, requestJson } from './http'
 
 let server: Server
 let base: string
@@ -27,7 +27,9 @@ beforeAll(async () => {
       '/in-trouble': [503, '{"data":{"items":[]}}'],
       '/refused-list': [200, '{"success":false,"data":[]}'],
     }
-    const [status, body] = answers[request.url ?? ''] ?? [500, '']
+    const [path = '', reader] = request.url?.split('?') ?? []
+    const [status, body] =
+      reader && path !== '/done' ? [401, '{"success":false}'] : (answers[path] ?? [500, ''])
     response.writeHead(status).end(body)
   })
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
@@ -81,4 +83,15 @@ it('encodes query values and leaves empty ones out', () => {
   expect(addressOf('http://h/a', { search: 'a&b=c', page: 0, none: null, blank: '' })).toBe(
     'http://h/a?search=a%26b%3Dc&page=0',
   )
+})
+
+it("takes a user's account for switched off only when nothing that he asks is answered", async () => {
+  const ask = async (path: string) => {
+    await requestJson(base + path, { query: { user_id: 6 } })
+    return isTurnedAway(6)
+  }
+  const asked = ['/unknown/1', '/unknown/2', '/done', '/unknown/3', '/alerts', '/done']
+  const seen = []
+  for (const path of asked) seen.push(await ask(path))
+  expect(seen).toEqual([false, false, false, false, true, false])
 })

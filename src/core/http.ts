@@ -91,16 +91,27 @@ let answerDate: string | null = null
 /** When the server last answered, on its own clock; null where it does not let the page see that. */
 export const lastAnswerDate = (): string | null => answerDate
 
-const turnedAway = new Set<string>()
+/** The questions with which a user was turned away since the server last answered him, without names and numbers. */
+const turnedAway = new Map<string, Set<string>>()
 
-/** Whether the server answers nothing any more that is asked in this user's name: his account was switched off. */
-export const isTurnedAway = (userId: unknown): boolean => turnedAway.has(String(userId))
+/**
+ * Whether the server answers nothing any more that is asked in this user's name: his account was switched off. A
+ * single question may be one that the server does not know.
+ */
+export const isTurnedAway = (userId: unknown): boolean => (turnedAway.get(String(userId))?.size ?? 0) > 1
 
-function noteReader(userId: unknown, { status, body }: Pick<RequestResult, 'status' | 'body'>): void {
-  const wasTurnedAway = isTurnedAway(userId)
-  if (status === 401 && body?.success === false) turnedAway.add(String(userId))
-  else if (body?.success === true) turnedAway.delete(String(userId))
-  if (isTurnedAway(userId) !== wasTurnedAway) emitPageEvent('account-switched')
+function noteReader(
+  userId: unknown,
+  path: string,
+  { status, body }: Pick<RequestResult, 'status' | 'body'>,
+): void {
+  const user = String(userId)
+  const wasTurnedAway = isTurnedAway(user)
+  const question = path.split('?')[0]!.replace(/[^/]*\d[^/]*/g, '')
+  if (status === 401 && body?.success === false)
+    turnedAway.set(user, new Set(turnedAway.get(user)).add(question))
+  else if (body?.success === true) turnedAway.delete(user)
+  if (isTurnedAway(user) !== wasTurnedAway) emitPageEvent('account-switched')
 }
 
 /** One request. It never throws and never judges: each caller reads the outcome by its own rule. */
@@ -138,7 +149,7 @@ export async function requestJson<T = unknown>(
     if (answer.status >= 500) failedRequests += 1
     // The log-in page of a network has a clock too.
     if (body && path.startsWith('/')) answerDate = answer.headers.get('Date')
-    if (options.query?.user_id) noteReader(options.query.user_id, { status: answer.status, body })
+    if (options.query?.user_id) noteReader(options.query.user_id, path, { status: answer.status, body })
     return {
       status: answer.status,
       ok: answer.ok,

@@ -30,7 +30,8 @@ export function recall<T>(store: StoreName, stored: T): T {
   if (!records || !stored) return stored
   const key = keyOf(store, stored)
   const entry = records.get(key)
-  if (entry?.stored === JSON.stringify(stored)) return structuredClone(entry.record) as T
+  if (!entry) return stored
+  if (entry.stored === JSON.stringify(stored)) return structuredClone(entry.record) as T
   records.delete(key)
   return stored
 }

@@ -7,7 +7,7 @@ import { plainCopy } from '@/db/operations'
 import type { SyncFields, SyncStatus } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORE_KEY_PATHS, type StoreRecord } from '@/db/schema'
-import { hasUnsentWork } from '@/db/serverCopy'
+import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
 import { emitSyncEvent } from './events'
 import { serverClock, serverNow } from './serverTime'
 
@@ -82,19 +82,22 @@ export async function markAttempting<S extends SyncedStore>(
   selected: StoreRecord<S>,
 ): Promise<StoreRecord<S> | null> {
   const now = serverNow()
-  const outcome = await patchRecord(store, selected.client_uuid, versionOf(selected), (stored) =>
-    hasUnsentWork(selected) && !hasUnsentWork(stored)
-      ? null
-      : {
-          ...stored,
-          sync_attempt_count: (stored.sync_attempt_count ?? 0) + 1,
-          // An attempt that somebody wanted during a wait doesn't begin the wait anew.
-          last_sync_attempt_at: inBackoff(stored) ? stored.last_sync_attempt_at : now,
-          last_sync_error: null,
-          record_version: nextVersion(stored),
-          updated_at: now,
-        },
-  )
+  const outcome = await patchRecord(store, selected.client_uuid, versionOf(selected), (stored) => {
+    const isSentAgain = isUpToDate(stored)
+    if (isSentAgain && !isUpToDate(selected)) return null
+    const record_version = nextVersion(stored)
+    return {
+      ...stored,
+      sync_attempt_count: (stored.sync_attempt_count ?? 0) + 1,
+      // An attempt that somebody wanted during a wait doesn't begin the wait anew.
+      last_sync_attempt_at: inBackoff(stored) ? stored.last_sync_attempt_at : now,
+      last_sync_error: null,
+      record_version,
+      // Nothing of it has changed here: whatever the server holds now is newer.
+      ...(isSentAgain && serverIdOf(stored) && { last_synced_record_version: record_version }),
+      updated_at: now,
+    }
+  })
   if (outcome.ok) return outcome.record
   emitSyncEvent('mark-attempting-aborted', {
     store,

@@ -21,6 +21,7 @@ let sent: Sent[]
 let answers: Answer[]
 let held: Promise<void> | undefined
 let serverStatus: string
+let isAccountOff = false
 
 const fileOf = (id: number) => ({
   alert: { id, status: serverStatus, routed_to_level: 'DISTRICT', alert_code: `A-${id}` },
@@ -34,6 +35,7 @@ async function answer(address: string, { method = 'GET', body }: RequestInit = {
   const path = pathname.replace('/api', '')
   if (method === 'GET') {
     const id = Number(path.split('/')[2])
+    if (isAccountOff) return new Response('{"success":false}', { status: 401 })
     return new Response(JSON.stringify({ success: true, data: fileOf(id) }))
   }
   const asked = { method, path, user: searchParams.get('user_id'), body: JSON.parse(String(body)) }
@@ -237,7 +239,9 @@ it('keeps what an officer did until his account, switched off meanwhile, is on a
   await openAlert(42).acknowledge()
   setOnline(true)
   answers = [refusal(401, 'No active account has this user id.')]
+  isAccountOff = true
   expect(await flushAlertOutbox()).toMatchObject({ sent: 0, queued: 1 })
+  isAccountOff = false
   expect(await flushAlertOutbox()).toMatchObject({ sent: 1, queued: 0 })
 })
 

@@ -345,6 +345,24 @@ it('adds a finding to the outcome that a colleague has recorded meanwhile, and u
   })
 })
 
+it('writes over no outcome that a server in trouble did not show before', async () => {
+  const id = await raise('judged unseen')
+  const mine = await takePhone(SUPERVISOR)
+  const alert = await mine.open(id)
+  mine.setOnline(false)
+  await mine.use(() => alert.recordOutcome({ clinical_outcome: 'RECOVERED' }))
+  await ask('POST', `/alerts/${id}/case-outcome`, { lab_status: 'POSITIVE' })
+  server.controls!.disturb({ path: '/case-file', status: 500 })
+  await mine.reconnect()
+  expect((await caseFile(id)).case_outcome.lab_status).toBe('POSITIVE')
+  await mine.reconnect()
+  expect([mine.left(), mine.refusals()]).toEqual([0, []])
+  expect((await caseFile(id)).case_outcome).toMatchObject({
+    lab_status: 'POSITIVE',
+    clinical_outcome: 'RECOVERED',
+  })
+})
+
 it.each([
   ['over a verdict that he has not seen', { lab_status: 'POSITIVE' }],
   ['where his outcome contradicts what was noted since', { notes: 'His wife is ill too' }],

@@ -17,6 +17,7 @@ import {
   renumberWrites,
   type AlertWrite,
   type AlertWriteKind,
+  type QueuedAlertWrite,
 } from './alertQueue'
 import { alertApiRequest, isUnreachable, SUPERSEDED, type AlertAnswer } from './alertRequest'
 
@@ -218,6 +219,9 @@ const refused = (message: string): AlertAnswer => ({
   body: { success: false, message: t(message), error: { code: SUPERSEDED } },
 })
 
+/** An outcome replaces what is recorded: it waits a while for a server in trouble to show that. */
+const PATIENT_LOOKS = 5
+
 type Prepared =
   /** `isMissing`: the server has not shown the alert. If it doesn't take the write either, it has lost it. */
   | { write: AlertWrite; isMissing?: boolean }
@@ -225,7 +229,9 @@ type Prepared =
   | { answer: AlertAnswer }
 
 /** The write as it can be sent now. A look may only help: where the server shows nothing, its answer decides. */
-export async function prepareWrite(write: AlertWrite): Promise<Prepared> {
+export async function prepareWrite(
+  write: AlertWrite & Partial<Pick<QueuedAlertWrite, 'attempts'>>,
+): Promise<Prepared> {
   const { kind, alert_id, alert_uuid, followup_uuid, uid, seen } = write
   const followupId = followupIdOf(write)
   const isKnown =
@@ -246,7 +252,8 @@ export async function prepareWrite(write: AlertWrite): Promise<Prepared> {
     }
   }
   if (isStranger) return { answer: await lost(write) }
-  if (!file) return { write, isMissing }
+  const isShownSoon = answer.status >= 500 && (write.attempts ?? 0) < PATIENT_LOOKS
+  if (!file) return kind === 'outcome.record' && isShownSoon ? { answer } : { write, isMissing }
   noteNumbersOf(file)
 
   const all = compared(write, file)

@@ -451,6 +451,26 @@ it('lays no saved entry over what a colleague has made of it since', async () =>
   expect(early.state.profile.phone_number).toBe('+999991234999')
 })
 
+it('writes over nothing of a colleague when a case is sent again that nobody has changed here', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const early = await examine(first, referral, true)
+  const late = await open(second, referral)
+  await second(async () => {
+    late.state.profile.closest_landmark = 'The bridge'
+    late.state.profile.traveler_age_years = 43
+    await late.saveStep1AndNext()
+    await uploadsEnd(late)
+  })
+  await first(async ({ dbGet }) => {
+    await early.syncCaseToServer(true)
+    const colleagues = { closest_landmark: 'The bridge', traveler_age_years: 43 }
+    expect(casesOf(server.database).where('client_uuid', early.state.caseUuid!)).toMatchObject([colleagues])
+    const held = await dbGet('secondary_screenings', early.state.caseUuid!)
+    expect(held).toMatchObject({ ...colleagues, sync_status: 'SYNCED' })
+  })
+})
+
 const CONTACT = 'CONTACT_DEAD_BODY'
 const answersOf = (form: CaseForm) => {
   const [there] = casesOf(server.database).where('client_uuid', form.state.caseUuid!)
