@@ -4,6 +4,8 @@ import { shallowRef } from 'vue'
 import type { Router } from 'vue-router'
 import type { SessionRecord } from '@/access/session'
 import { appendWrite, noteRefusal, removeQueuedWrite } from '@/sync/alerts/alertQueue'
+import { forgetNotice, noteForOfficer, type CaseNotice } from '@/sync/caseNotices'
+import { inTurn } from '@/sync/turns'
 import type { Question } from '@/ui/dialogs'
 import { followCaseNotices } from './followCaseNotices'
 import { setSignedInUser } from './signedInUser'
@@ -65,4 +67,18 @@ it('tells of refused changes to alerts together, by name, once, and takes no fie
   await vi.advanceTimersByTimeAsync(5000)
   expect(said.slice(1)).toEqual([expect.stringContaining('Bela Corrin')])
   expect(push).toHaveBeenLastCalledWith('/alerts/43/war-room')
+})
+
+it('says nothing that the case form tells by itself once the case has been sent', async () => {
+  setSignedInUser({ id: 5 } as SessionRecord)
+  said.length = 0
+  const notice: CaseNotice = { kind: 'found', caseUuid: 'case-1', userId: 5, found: ['bleeding'] }
+  let arrive = () => {}
+  void inTurn(notice.caseUuid, () => new Promise<void>((done) => (arrive = done)))
+  noteForOfficer(notice)
+  await vi.advanceTimersByTimeAsync(20_000)
+  forgetNotice(notice)
+  arrive()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(said).toEqual([])
 })

@@ -10,6 +10,7 @@ import { FINAL_DISPOSITIONS } from '@/records/caseOutcome'
 import { flushAlertOutbox } from '@/sync/alerts/alertOutbox'
 import { noteTold, refusedWrites } from '@/sync/alerts/alertQueue'
 import { caseNoticesFor, forgetNotice, type CaseNotice } from '@/sync/caseNotices'
+import { inTurn } from '@/sync/turns'
 import { confirmDialog, noticeDialog } from '@/ui/dialogs'
 import { fieldLeft } from './fieldLeft'
 import { tellOfRefusals, untoldRefusals } from './refusedChanges'
@@ -108,6 +109,9 @@ export function followCaseNotices(router: Router): void {
       while (caseNoticesFor(signedInUser.value?.id).length || refusedNow().length) {
         // What else waits is judged first: a closing and its outcome are told of together.
         if (refusedNow().length) await flushAlertOutbox()
+        // The form may tell of it by itself once the case has been sent.
+        for (const { caseUuid } of caseNoticesFor(signedInUser.value?.id))
+          await inTurn(caseUuid, async () => {})
         await fieldLeft()
         const userId = signedInUser.value?.id
         const [notice] = caseNoticesFor(userId)

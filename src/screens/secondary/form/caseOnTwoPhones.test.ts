@@ -10,6 +10,7 @@ import { referralsOf, storeScreening } from '@server/domain/screenings'
 import { caseItem } from '@server/resources/screeningRecords'
 import { openPhone } from '@/testing/phones'
 import type { CaseTravelCountry } from '@/db/recordTypes'
+import type { CaseFormHost } from './caseFormHost'
 import type { CaseForm } from './createCaseForm'
 
 const load = async () => ({
@@ -66,9 +67,14 @@ const uploadsEnd = ({ state }: CaseForm) =>
   vi.waitFor(() => expect(state.caseSyncState.running).toBe(false), 10_000)
 
 /** Opens the traveller's case and fills it in, up to its last step. */
-const examine = (phone: Phone, referral: string, isBleeding: boolean) =>
+const examine = (
+  phone: Phone,
+  referral: string,
+  isBleeding: boolean,
+  tell: CaseFormHost['tell'] = () => {},
+) =>
   phone(async ({ createCaseForm }) => {
-    const form = createCaseForm({ tell: () => {}, leaveFor: () => {} })
+    const form = createCaseForm({ tell, leaveFor: () => {} })
     await form._doInitPage(referral, 'test')
     Object.assign(form.state.profile, {
       traveler_age_years: 34,
@@ -513,6 +519,20 @@ it.each(['first', 'last'])('lets no "No" delete what a colleague found who is he
   expect(await heard(finder, officers[0])).not.toContainEqual(expect.objectContaining({ kind: 'found' }))
   await answer(other, again, 0)
   expect(answersOf(forms[0])).toEqual([0, 'NO'])
+})
+
+it('tells of a finding that had been ruled out, and that ends the analysis, in one message', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const told: unknown[][] = []
+  const light = await examine(second, referral, false, (...said) => void told.push(said))
+  await answer(second, light, 0)
+  await answer(first, await open(first, referral), 1)
+
+  await finish(second, light, 'RELEASED_NO_CONDITION')
+  expect(told).toEqual([[expect.stringContaining('analyse again'), expect.stringContaining('bleeding')]])
+  const officer = findAccount(server.database, 'poe_admin')!
+  await second(async ({ caseNoticesFor }) => expect(caseNoticesFor(officer.id)).toEqual([]))
 })
 
 it('lets an officer correct himself while uploads get lost, and a sign that the first screening had proposed', async () => {

@@ -1,10 +1,12 @@
 import { computed, reactive } from 'vue'
 import { isOnline } from '@/core/online'
+import { codeText } from '@/core/text'
 import { withTimeout } from '@/core/timeLimit'
 import type { DiagnosisCandidate } from '@/intelligence/engine/engineTypes'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { isFinished } from '@/records/caseOutcome'
 import { keepFormDraft } from '@/records/caseSave'
+import { caseNoticesFor, forgetNotice } from '@/sync/caseNotices'
 import { refreshCase } from '@/sync/caseTransmission'
 import { createAnalysis } from './analysis/analysis'
 import { diseaseDetailOf } from './analysis/diseaseDetail'
@@ -42,7 +44,13 @@ export function createCaseForm(host: CaseFormHost) {
     return _doInitPage(state.routeUuid, 'finished elsewhere')
   }
   async function follow(record: SecondaryCase): Promise<void> {
-    if (await followStored(state, record)) host.tell(DISCARDED)
+    if (!(await followStored(state, record))) return
+    // What he had ruled out is among these findings: he hears of it once.
+    const told = caseNoticesFor(state.officerId).find(
+      ({ kind, caseUuid }) => kind === 'found' && caseUuid === record.client_uuid,
+    )
+    if (told) forgetNotice(told)
+    host.tell(DISCARDED, told?.found?.map(codeText).join(', '))
   }
   const syncCaseToServer = createCaseUpload(state, showFinished, follow)
   const startUpload = () => void syncCaseToServer()
