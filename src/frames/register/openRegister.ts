@@ -26,7 +26,7 @@ export function openRegister<
   const { figures, pending, held, count, hear } = createFigures(register)
 
   const recount = (): Promise<void> =>
-    count(list.state.isAnswered).catch((error: unknown) =>
+    count(list.state.isAnswered === true).catch((error: unknown) =>
       console.warn(`${logName} refreshIdbStats`, messageOf(error)),
     )
 

@@ -59,8 +59,11 @@ export function createRegisterList<Row extends { client_uuid: string }, Item, Fi
     loadingMore: false,
     /** Those of the device's records that pass the filters; null until they are counted. */
     matching: null as Tally | null,
-    /** The server has answered the latest question. Without that, an empty list says nothing. */
-    isAnswered: false,
+    /**
+     * The server has answered the latest question. Without that, an empty list says nothing. Null while it was asked
+     * none: nobody can say then that it is silent.
+     */
+    isAnswered: null as boolean | null,
     serverTotal: 0,
     /** The server has pages that were not asked for. */
     morePages: false,
@@ -102,6 +105,10 @@ export function createRegisterList<Row extends { client_uuid: string }, Item, Fi
 
   const fetchPage = async (page: number) => (online.value ? source.fetchPage(filters, { page }) : null)
 
+  function noteAnswer(answer: Listed<Item> | null): void {
+    state.isAnswered = answer !== null || (online.value ? false : null)
+  }
+
   async function takeOver({ items, total, page, pages }: Listed<Item>): Promise<void> {
     state.serverTotal = total ?? 0
     state.morePages = (page ?? 1) < (pages ?? 1)
@@ -133,7 +140,7 @@ export function createRegisterList<Row extends { client_uuid: string }, Item, Fi
       if (isOvertaken()) return
       if (answer) await takeOver(answer)
       if (isOvertaken()) return
-      state.isAnswered = answer !== null
+      noteAnswer(answer)
       if (answer) {
         onAnswer?.()
         await refresh()
@@ -148,7 +155,7 @@ export function createRegisterList<Row extends { client_uuid: string }, Item, Fi
         if (isOvertaken()) return
         const more = await fetchPage(nextServerPage)
         if (isOvertaken()) return
-        state.isAnswered = more !== null
+        noteAnswer(more)
         if (more) await takeOver(more)
         await refresh()
       }
@@ -181,7 +188,7 @@ export function createRegisterList<Row extends { client_uuid: string }, Item, Fi
         if (isFilled) break
         const answer = await fetchPage(nextServerPage)
         if (reloadBefore !== latestReload) return
-        state.isAnswered = answer !== null
+        noteAnswer(answer)
         if (!answer) return
         await takeOver(answer)
         await refresh()
