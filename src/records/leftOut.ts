@@ -25,9 +25,13 @@ function rowText(row: Row): string {
 
 const rowsIn = (state: CaseState, name: string) => (state[name as keyof CaseState] ?? []) as Row[]
 
+/** "ISOLATED ADMITTED" for a code; what an officer typed stays as it is. */
+const valueText = (value: unknown): string =>
+  /^[A-Z_]+$/.test(String(value)) ? codeText(value) : String(value ?? '')
+
 function textOf(name: string, was: CaseState, own: CaseState, there: CaseState): string {
   const field = name as keyof CaseState
-  if (!(name in CASE_LISTS)) return isSame(own[field], there[field]) ? '' : String(own[field] ?? '')
+  if (!(name in CASE_LISTS)) return isSame(own[field], there[field]) ? '' : valueText(own[field])
   const known = [...rowsIn(was, name), ...rowsIn(there, name)]
   const rows = rowsIn(own, name).filter((row) => !known.some((other) => isSame(row, other)))
   return rows.map(rowText).filter(Boolean).join(', ')
