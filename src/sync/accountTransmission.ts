@@ -71,11 +71,12 @@ async function listAccounts(filter: ListFilter = {}): Promise<ServerAccount[] | 
   if (!first || pagesOf(first) <= 1) return first?.items ?? null
   // Some servers give a page though nobody asked for one: then all are asked for.
   const accounts: ServerAccount[] = []
-  for (let page = 1, pages = 1; page <= pages; page += 1) {
+  for (let page = 1, isMore = true; isMore; page += 1) {
     const listed = await ask({ per_page: PAGE_SIZE, page })
     if (!listed) return null
     accounts.push(...listed.items)
-    pages = pagesOf(listed)
+    // The last one is short: counted by its length there would seem to be more.
+    isMore = listed.items.length > 0 && page < pagesOf(listed)
   }
   return accounts
 }

@@ -90,11 +90,11 @@ export function advanceQueueCursor(pull: Pull): void {
   if (pull.answered < wantedPages(pull)) return
   const latest = Math.max(-Infinity, ...items.map(changedAt))
   const now = serverClock()
-  // A phone with a wrong clock may have dated its referral ahead; after a quiet week the mark must not be too old.
+  // After a quiet week the mark must not be too old. By this phone's clock alone it could lie ahead of the server's.
+  const earliest = serverTime ? now - CURSOR_MAX_AGE_MS + DAY_MS : -Infinity
+  // A phone with a wrong clock may have dated its referral ahead.
   const reached =
-    latest > -Infinity
-      ? Math.min(Math.max(latest, now - CURSOR_MAX_AGE_MS + DAY_MS), now)
-      : parseServerTime(serverTime)?.getTime()
+    latest > -Infinity ? Math.min(Math.max(latest, earliest), now) : parseServerTime(serverTime)?.getTime()
   if (reached === undefined) return
   writeText(CURSOR_KEY, new Date(reached).toISOString())
   writeText(AREA_KEY, ownArea())

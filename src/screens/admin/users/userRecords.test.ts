@@ -340,14 +340,20 @@ it('knows all accounts of a server that gives them a page at a time', async () =
   const last = { ...fields, id: accounts.newId(), username: 'last.page', email: '', full_name: 'Last Page' }
   server.database.write(accounts.change(last))
   const send = globalThis.fetch
+  let asked = 0
   vi.stubGlobal('fetch', async (address: string, request: RequestInit) => {
     const url = new URL(address)
     if (request.method !== 'GET' || !url.pathname.endsWith('/users')) return send(address, request)
-    url.searchParams.set('per_page', '3')
-    return send(url.href, request)
+    url.searchParams.set('per_page', String(accounts.size - 1))
+    asked += 1
+    const answer = await (await send(url.href, request)).json()
+    // It counts the accounts, but not the pages.
+    delete answer.data.pages
+    return Response.json(answer)
   })
   await records.loadUsers()
   expect(records.state.rows).toHaveLength(accounts.size)
+  expect(asked).toBeLessThan(5)
   // A change finds its account there too.
   await records.toggleUserActive(named('last.page')[0]!)
   vi.stubGlobal('fetch', send)

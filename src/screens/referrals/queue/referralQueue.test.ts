@@ -205,6 +205,24 @@ describe('the queue and the server', () => {
     expect(server.controls!.requests('/referral-queue').at(-1)!.query.updated_after).toMatch(/^2026-03-14/)
   })
 
+  it('misses no referral on a phone whose clock is weeks ahead, where the server names no time', async () => {
+    const listed = { notification_uuid: 'listed', notification_updated_at: new Date().toISOString() }
+    letMinutesPass(30 * 24 * 60)
+    const { disturb, requests } = server.controls!
+    disturb({
+      path: '/referral-queue',
+      body: { success: true, data: { items: [listed], total: 1 } },
+      times: 2,
+    })
+    const queue = openQueue()
+    await queue.pullNow()
+    await queue.pullNow()
+    expect(requests('/referral-queue').map(({ query }) => query.updated_after)).toEqual([
+      undefined,
+      undefined,
+    ])
+  })
+
   it('leaves everything as it is when the server fails, and after half an answer', async () => {
     await dbPut('notifications', referral({ traveler_full_name: 'Known here', poe_code: officer.poe_code }))
     for (let count = 0; count < 205; count += 1) referredElsewhere(`Traveller ${count}`)
