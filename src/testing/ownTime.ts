@@ -43,8 +43,13 @@ export async function passTime<T>(work: Promise<T>): Promise<T> {
   const end = () => void (progress.isDone = true)
   work.then(end, end)
   while (!progress.isDone) {
-    await new Promise((resolve) => waitATurn(resolve))
-    await standstill
+    let seen
+    do {
+      seen = standstill
+      await seen
+      // What follows from it has its turn before time goes on.
+      await new Promise((resolve) => waitATurn(resolve))
+    } while (seen !== standstill)
     vi.advanceTimersToNextTimer()
   }
   return work

@@ -209,9 +209,9 @@ it.each(SEEDS)(
         await alert.loadCaseFile()
         // He thinks about it, and others go on.
         await pause(chance() * 60_000)
+        if (alert.caseFile && chance() < 0.2) await alert.acknowledge()
         const seen = alert.caseFile?.alert as Decision['seen'] | undefined
         if (!seen) continue
-        if (chance() < 0.2) await alert.acknowledge()
         const kinds: Kind[] =
           seen.status === 'CLOSED'
             ? ['reopen']
