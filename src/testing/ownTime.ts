@@ -22,8 +22,11 @@ export function beginOwnTime(): void {
   })
   for (const name of ['setTimeout', 'setInterval', 'setImmediate'] as const) {
     const begin = globalThis[name] as (work: () => void, ...rest: unknown[]) => unknown
-    // What a timer begins goes on for whoever has set it.
-    const bound = (work: () => void, ...rest: unknown[]) => begin(AsyncResource.bind(work), ...rest)
+    /** What a timer begins goes on for whoever has set it. `AsyncResource.bind` would take half of a test's time. */
+    function bound(work: () => void, ...rest: unknown[]): unknown {
+      const setter = new AsyncResource(name)
+      return begin((...given: []) => setter.runInAsyncScope(work, undefined, ...given), ...rest)
+    }
     Object.assign(globalThis, { [name]: bound })
   }
 }

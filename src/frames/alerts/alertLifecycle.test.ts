@@ -24,7 +24,13 @@ let serverStatus: string
 let isAccountOff = false
 
 const fileOf = (id: number) => ({
-  alert: { id, status: serverStatus, routed_to_level: 'DISTRICT', alert_code: `A-${id}` },
+  alert: {
+    id,
+    status: serverStatus,
+    close_category: serverStatus === 'CLOSED' ? 'RESOLVED' : null,
+    routed_to_level: 'DISTRICT',
+    alert_code: `A-${id}`,
+  },
   timeline: [{ id: 1, summary: 'Raised' }],
   blockers: [{ id: 31 }, { id: 32 }],
   permissions: { can_close: true },
@@ -179,6 +185,24 @@ it('repeats a write after a lost answer or a closed page', async () => {
   await later.flushAlertOutbox()
   expect(sent).toHaveLength(4)
   expect(sent[3]).toEqual(sent[2])
+})
+
+it('calls a closing that comes again refused only when it has seen who closed the alert', async () => {
+  const { openAlert, flushAlertOutbox, refusedWrites } = await startPage()
+  const closedAlready = refusal(409, 'Alert already closed.')
+  answers = ['lost', closedAlready, closedAlready]
+  await openAlert(42).close({ close_category: 'RESOLVED' })
+  serverStatus = 'CLOSED'
+  // The network goes with the refusal.
+  vi.stubGlobal('fetch', (address: string, request: RequestInit) =>
+    request.method === 'GET' && sent.length > 1
+      ? Promise.reject(new TypeError('Failed to fetch'))
+      : answer(address, request),
+  )
+  expect(await flushAlertOutbox()).toMatchObject({ queued: 1 })
+  vi.stubGlobal('fetch', answer)
+  expect(await flushAlertOutbox()).toMatchObject({ sent: 1, queued: 0 })
+  expect(refusedWrites.value).toEqual([])
 })
 
 it('keeps a closing and its outcome before either is answered, and sends the outcome first', async () => {

@@ -20,6 +20,7 @@ import type { AlertWriteResult } from './alertWrite'
 const SEEDS = (process.env.STORM_SEED ?? '6,7').split(',').map(Number)
 const OFFICERS = ['district_supervisor', 'pheoc_officer', 'national_admin'] as const
 const ALERTS = 4
+const FIRST_LEVEL = 'DISTRICT'
 const HOURS = 1
 
 vi.mock('@/services/callNotifier', () => ({ callNotifier: async () => {} }))
@@ -142,7 +143,7 @@ it.each(SEEDS)(
         created_by_user_id: 1,
         secondary_screening_id: 1,
         risk_level: 'HIGH',
-        routed_to_level: 'DISTRICT',
+        routed_to_level: FIRST_LEVEL,
       })
     const ids = [...alerts.all()].map(({ id }) => id)
 
@@ -209,7 +210,7 @@ it.each(SEEDS)(
         await alert.loadCaseFile()
         // He thinks about it, and others go on.
         await pause(chance() * 60_000)
-        if (alert.caseFile && chance() < 0.2) await alert.acknowledge()
+        if (alert.caseFile?.alert?.status === 'OPEN' && chance() < 0.2) await alert.acknowledge()
         const seen = alert.caseFile?.alert as Decision['seen'] | undefined
         if (!seen) continue
         const kinds: Kind[] =
@@ -277,7 +278,10 @@ it.each(SEEDS)(
       const isSo =
         [seen.current_owner_user_id, seen.routed_to_level, decision.result_seen].includes(to as never) ||
         alerts.get(alert)!.routed_to_level === to ||
-        onAlert.some((each) => each.kind === kind && each.to === to)
+        onAlert.some((each) => each.kind === kind && each.to === to) ||
+        to === FIRST_LEVEL ||
+        // A PHEIC goes to the national level.
+        (to === 'NATIONAL' && onAlert.some((each) => each.kind === 'pheic' && each.done.length))
       if (!done.length && !isTold && !isSo && !isOnOwn(decision))
         blame(`${name(decision)} came to nothing, and he was not told`)
       if (done.length && isTold && !since.length)

@@ -24,6 +24,7 @@ import {
 import {
   alertApiRequest,
   isJudged,
+  isUnreachable,
   noAnswer,
   reasonOf,
   speaksOfClosed,
@@ -84,9 +85,11 @@ async function alone<T>(id: string, send: () => Promise<T | null>): Promise<T | 
 const inTurnOf = <T>({ alert_id }: AlertWrite, send: () => Promise<T>): Promise<T> =>
   inTurn(`alert ${alert_id}`, send)
 
-const readCaseFile = async ({ alert_id, uid }: AlertWrite): Promise<CaseFile | null> =>
-  ((await alertApiRequest('GET', `/alerts/${alert_id}/case-file`, { uid })).body?.data as CaseFile | null) ??
-  null
+/** Undefined when nobody answered. */
+async function readCaseFile({ alert_id, uid }: AlertWrite): Promise<CaseFile | null | undefined> {
+  const answer = await alertApiRequest('GET', `/alerts/${alert_id}/case-file`, { uid })
+  return isUnreachable(answer) ? undefined : ((answer.body?.data as CaseFile | null | undefined) ?? null)
+}
 
 /** Somebody else has closed the alert: what was to be noted on its closing is kept as a comment. */
 async function keepClosingNote(write: AlertWrite): Promise<void> {
@@ -128,13 +131,15 @@ async function replay({ id }: QueuedAlertWrite): Promise<Replay> {
     const write = readQueuedWrite(id)
     if (!write) return 'gone'
     const answer = await sendQueuedWrite(write)
-    if ((!isJudged(answer) && !isGivenUp(write, answer)) || isOwnAccountOff(write)) {
+    // Its alert may have got another number meanwhile.
+    const judged = readQueuedWrite(id) ?? write
+    // What comes again after a lost answer may meet its own success. Unless that is seen, nobody knows.
+    const there = answer.status === 409 ? await readCaseFile(judged) : null
+    const isHeard = there !== undefined && (isJudged(answer) || isGivenUp(write, answer))
+    if (!isHeard || isOwnAccountOff(write)) {
       updateQueuedWrite(id, { attempts: write.attempts + 1, last_error: reasonOf(answer) })
       return 'unheard'
     }
-    // Its alert may have got another number meanwhile.
-    const judged = readQueuedWrite(id) ?? write
-    const there = answer.status === 409 && (await readCaseFile(judged))
     const isDone = answer.ok || Boolean(there && isSoAlready(judged, there))
     if (!isDone) noteRefusal(judged, reasonOf(answer))
     await settle(judged, answer, isDone)
