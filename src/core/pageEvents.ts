@@ -25,7 +25,7 @@ export interface PageEvents {
   'tavrin-model-confirm-response': { id?: string; response?: unknown } | string | undefined
   /** The server has begun, or ceased, to turn an officer away. */
   'account-switched': undefined
-  /** Others did something to a case that an officer of this phone worked on. */
+  /** Others did something to a case that an officer of this phone worked on, or he has been told of it. */
   'case-notice': undefined
   [syncEvent: `sync-engine:${string}`]: unknown
 }

@@ -97,4 +97,5 @@ export function forgetNotice(notice: CaseNotice): void {
     STORAGE_KEY,
     readAll().filter((each) => !covers(notice)(each)),
   )
+  emitPageEvent('case-notice')
 }

@@ -625,10 +625,18 @@ it('tells whoever had typed something of an ending that a list has told first', 
   const [there] = casesOf(server.database).where('client_uuid', form.state.caseUuid!)
   await second(({ storeCaseItems }) => storeCaseItems([caseItem(server.database, there!)]))
   expect((await open(second, referral)).state.viewOnly).toBe(true)
-  await second(async ({ dbGet, caseNoticesFor }) => {
+  await second(async ({ dbGet, caseNoticesFor, forgetNotice }) => {
     const held = await dbGet('secondary_screenings', there!.client_uuid)
     expect(held).toMatchObject({ left_out: { closest_landmark: 'The bridge' } })
     const colleague = findAccount(server.database, 'poe_admin')!
-    expect(caseNoticesFor(colleague.id)).toMatchObject([{ kind: 'overtaken' }])
+    const notices = caseNoticesFor(colleague.id)
+    expect(notices).toMatchObject([{ kind: 'overtaken' }])
+
+    // The form stays as it is under his fingers until he has heard of it, and then says the same.
+    await late.followEnding()
+    expect(late.state.viewOnly).toBe(false)
+    forgetNotice(notices[0]!)
+    await late.followEnding()
+    expect(late.state.viewOnly).toBe(true)
   })
 })

@@ -3,7 +3,9 @@ import { isOnline } from '@/core/online'
 import { codeText } from '@/core/text'
 import { withTimeout } from '@/core/timeLimit'
 import type { DiagnosisCandidate } from '@/intelligence/engine/engineTypes'
+import { dbGet } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
 import { isFinished } from '@/records/caseOutcome'
 import { keepFormDraft } from '@/records/caseSave'
 import { caseNoticesFor, forgetNotice } from '@/sync/caseNotices'
@@ -52,6 +54,14 @@ export function createCaseForm(host: CaseFormHost) {
     if (told) forgetNotice(told)
     host.tell(DISCARDED, told?.found?.map(codeText).join(', '))
   }
+  /** Whoever has been told that a colleague finished the case sees it finished. Until then he may be typing. */
+  async function followEnding(): Promise<void> {
+    const { caseUuid, caseRecord, officerId, busy } = state
+    if (!caseUuid || !caseRecord || isFinished(caseRecord) || busy) return
+    if (caseNoticesFor(officerId).some((notice) => notice.caseUuid === caseUuid)) return
+    const stored = await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid)
+    if (stored && isFinished(stored) && state.caseRecord === caseRecord) await showFinished()
+  }
   const syncCaseToServer = createCaseUpload(state, showFinished, follow)
   const startUpload = () => void syncCaseToServer()
   const saves = createStepSaves(state, host, { startUpload, showFinished, follow })
@@ -85,6 +95,7 @@ export function createCaseForm(host: CaseFormHost) {
     /** Prepares the form for a referral. Called for one that it already holds, it does nothing. */
     _doInitPage,
     keepDraft,
+    followEnding,
 
     // Profile
     validateIdentity: (profile: ProfileForm = state.profile) => validateIdentity(profile),
