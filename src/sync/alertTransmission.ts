@@ -1,15 +1,15 @@
 import { dbGet, dbGetByIndex } from '@/db/operations'
-import type { CaseAlert } from '@/db/recordTypes'
+import type { CaseAlert, SecondaryCase } from '@/db/recordTypes'
 import { nextVersion } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
-import { hasUnsentWork } from '@/db/serverCopy'
+import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
 import { buildAlertBody } from '@/records/alertBody'
 import { isFinished } from '@/records/caseOutcome'
 import { emitSyncEvent } from './events'
 import { patchRecord } from './recordState'
 import { transmitRecord, type TransmissionOutcome } from './recordTransmission'
 import { postSyncJson, type StoredAnswer } from './reportedRequest'
-import { reopenIfLost, serverIdOfCase, type ServerNumber } from './serverNumber'
+import { confirmCase, reopenIfLost, type ServerNumber } from './serverNumber'
 import { serverNow } from './serverTime'
 import { isLasting, uploadOutcome } from './uploadOutcome'
 
@@ -26,9 +26,8 @@ const PATIENT_TRIES = 5
  * Somebody else may have ended the case first, and told of the same. But no danger goes unheard for long because its
  * case can't get through.
  */
-async function awaitsEnding(caseUuid: string | null): Promise<boolean> {
-  const record = caseUuid ? await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null) : null
-  if (!record || !isFinished(record) || !hasUnsentWork(record)) return false
+function awaitsEnding(record: SecondaryCase): boolean {
+  if (!isFinished(record) || !hasUnsentWork(record)) return false
   return !record._4xx_streak && (record.sync_attempt_count ?? 0) < PATIENT_TRIES
 }
 
@@ -38,15 +37,16 @@ export async function transmitAlert(
   { userId, waitsAs = 'alert deferred — secondary phase 1 not done' }: AlertSender = {},
 ): Promise<TransmissionOutcome> {
   const creatorOf = (alert: CaseAlert) => Number(alert.created_by_user_id || userId)
-  let caseId: ServerNumber | null = null
   const outcome = await transmitRecord(STORES.ALERTS, clientUuid, {
     async objection(alert) {
       if (!alert.alert_code) return { noted: 'alert missing client_uuid/alert_code' }
       if (!creatorOf(alert)) return { noted: 'alert missing created_by_user_id' }
       // The server takes an alert only on a case that it knows.
-      caseId = await serverIdOfCase(alert.secondary_screening_id)
-      if (!caseId) return { noted: waitsAs, why: 'Awaiting secondary case', isWaiting: true }
-      if (!(await awaitsEnding(alert.secondary_screening_id))) return null
+      const caseUuid = alert.secondary_screening_id
+      const held = caseUuid ? await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null) : null
+      if (!held || !serverIdOf(held))
+        return { noted: waitsAs, why: 'Awaiting secondary case', isWaiting: true }
+      if (!awaitsEnding(held)) return null
       return {
         noted: 'alert deferred — its case goes first',
         why: 'Awaiting secondary case',
@@ -54,7 +54,10 @@ export async function transmitAlert(
       }
     },
     async send(alert) {
-      const body = buildAlertBody(alert, { createdBy: creatorOf(alert), caseId: caseId! })
+      const there = await confirmCase(alert.secondary_screening_id)
+      if (there?.kind === 'unheard') return there
+      if (!there) return { kind: 'unheard', why: waitsAs, failure: null }
+      const body = buildAlertBody(alert, { createdBy: creatorOf(alert), caseId: there.id })
       const result = await postSyncJson<StoredAnswer>('/alerts', body)
       const outcome = uploadOutcome(result, alert, { step: 'alert ' })
       const isCaseLost = isLasting(outcome) && (await reopenIfLost(alert.secondary_screening_id!))

@@ -472,6 +472,16 @@ it('soon leaves a server alone that answers nothing, and goes on where it was on
   expect(Object.values(await pendingNow())).toEqual([0, 0, 0, 0, 0])
 })
 
+it('asks a silent server about the cases of a few alerts, not of all', async () => {
+  const record = await openCase(await capture())
+  await flushAll()
+  for (let at = 0; at < 20; at += 1) await raiseAlert(record, `${at}`, 'HIGH')
+  controls().reset()
+  controls().disturb({ path: '', status: 503, times: Infinity })
+  await flushAll()
+  expect(controls().requests().length).toBeLessThan(10)
+})
+
 it('brings travellers there past cases that the server has trouble with', async () => {
   for (let opened = 0; opened < 7; opened += 1) {
     await raiseAlert(await openCase(await capture()), 'VHF', 'CRITICAL')

@@ -1,9 +1,10 @@
 import { messageOf } from '@/core/errors'
 import { isOnline } from '@/core/online'
+import { storeRevision } from '@/db/changes'
 import { STORES, type StoreRecord } from '@/db/schema'
 import { riskWeight } from '@/records/alertRules'
 import { syncLog } from './events'
-import type { SyncedStore } from './recordState'
+import { inBackoff, type SyncedStore } from './recordState'
 import {
   beginListening,
   isHeard,
@@ -25,11 +26,10 @@ const DEPENDENT_PASSES = {
   notifications: () => pushStore(STORES.NOTIFICATIONS, reconcileNotification),
   secondaryP1: () => pushStore(STORES.SECONDARY_SCREENINGS, pushCaseHeader),
   secondaryP2: () => pushStore(STORES.SECONDARY_SCREENINGS, pushCaseSync, unfinishedCases(), 'p2'),
-  alerts: () => pushStore(STORES.ALERTS, pushAlert),
   tracedContacts: () => pushStore(STORES.TRACED_CONTACTS, pushTracedContact),
   accounts: () => pushStore(STORES.USERS_LOCAL, pushAccount),
 } as const
-type PassName = 'primary' | keyof typeof DEPENDENT_PASSES
+type PassName = 'primary' | 'alerts' | keyof typeof DEPENDENT_PASSES
 
 export type FlushStatistics = Partial<Record<PassName, StoreTally>>
 
@@ -55,15 +55,25 @@ async function waitingIn<S extends SyncedStore>(store: S): Promise<StoreRecord<S
   return found
 }
 
-/** The gravest alert first, each behind its case, which sees to its traveller. */
-async function sendAlarms(stats: FlushStatistics): Promise<void> {
-  const alerts = await waitingIn(STORES.ALERTS)
+const changesOfAlarms = () => [STORES.ALERTS, STORES.SECONDARY_SCREENINGS].map(storeRevision).join()
+
+/**
+ * The gravest alert first, each behind its case, which sees to its traveller. One that never went out waits for its
+ * case: it is passed over where nothing has changed since the last turn, which began at `before`.
+ */
+async function sendAlarms(stats: FlushStatistics, before = ''): Promise<string> {
+  const now = changesOfAlarms()
+  const alerts = (await waitingIn(STORES.ALERTS)).filter(
+    (alert) => !inBackoff(alert) && (alert.sync_attempt_count || now !== before),
+  )
   for (const alert of alerts.sort((one, other) => riskWeight(other) - riskWeight(one))) {
+    if (!isHeard(STORES.ALERTS)) break
     const cases = waitingRecords(STORES.SECONDARY_SCREENINGS, [alert.secondary_screening_id ?? ''])
     await run(stats, 'secondaryP1', () => pushStore(STORES.SECONDARY_SCREENINGS, pushCase, cases))
     const itself = waitingRecords(STORES.ALERTS, [alert.client_uuid])
     await run(stats, 'alerts', () => pushStore(STORES.ALERTS, pushAlert, itself))
   }
+  return now
 }
 
 const PORTION = 20
@@ -90,12 +100,13 @@ export async function runPasses(stats: FlushStatistics): Promise<void> {
   const waiting = await waitingKeys(store)
   const done = new Set<IDBValidKey>()
   let portion: IDBValidKey[]
+  let turn = await sendAlarms(stats)
   do {
-    await sendAlarms(stats)
     portion = await nextScreenings(waiting, done)
     const screenings = waitingRecords(store, portion)
     await run(stats, 'primary', () => pushStore(store, pushPrimary, screenings))
     for (const name of Object.keys(DEPENDENT_PASSES) as (keyof typeof DEPENDENT_PASSES)[])
       await run(stats, name, DEPENDENT_PASSES[name])
+    turn = await sendAlarms(stats, turn)
   } while (portion.length === PORTION && isOnline() && isHeard(store))
 }

@@ -111,14 +111,12 @@ export async function reopenLostCase({ client_uuid }: Pick<SyncFields, 'client_u
 }
 
 /** The server's number of a case that other records name by its local key; null while it has none. */
-export async function serverIdOfCase(caseUuid: string | null): Promise<ServerNumber | null> {
+export async function confirmCase(caseUuid: string | null): ReturnType<typeof confirmNumber> {
   const record = caseUuid ? await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null) : null
   const confirmed = record && (await confirmNumber(STORES.SECONDARY_SCREENINGS, record))
-  if (confirmed?.kind === 'unheard') throw new Error(confirmed.why)
-  if (confirmed) return confirmed.id
   const id = serverIdOf(record)
-  if (record && id) await reopenLostCase(record, id)
-  return null
+  if (record && id && !confirmed) await reopenLostCase(record, id)
+  return confirmed ?? null
 }
 
 /** The server refuses what hangs on a case. Where it does not show the case either, that one goes there again first. */

@@ -4,9 +4,9 @@ import { versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import { buildTracedContactBody } from '@/records/tracedContactBody'
-import { serverIdOfCase } from '../serverNumber'
+import { confirmCase } from '../serverNumber'
 import { emitSyncEvent } from '../events'
-import { markAttempting } from '../recordState'
+import { markAttempting, markFailed } from '../recordState'
 import { settle } from '../recordTransmission'
 import { postSyncJson, type StoredAnswer } from '../reportedRequest'
 import { inTurn } from '../turns'
@@ -40,7 +40,12 @@ async function push(selected: TracedContact): Promise<PushOutcome> {
   if (!Number(selected.created_by_user_id))
     return notSendable(STORE, selected, 'traced-contact missing created_by_user_id')
   const reference = selected.secondary_screening_id
-  const caseId = isNumber(reference) ? Number(reference) : await serverIdOfCase(reference)
+  const there = isNumber(reference) ? { id: Number(reference) } : await confirmCase(reference)
+  if (there && 'why' in there) {
+    await markFailed(STORE, selected, there.why)
+    return { ok: false, isUnheard: true }
+  }
+  const caseId = there?.id ?? null
   const isComplete = caseId !== null || !(await awaitsCase(selected))
   if (!isComplete && isSentWithoutCase(selected)) return { skipped: 'awaiting-case' }
   const sent = await markAttempting(STORE, selected)
