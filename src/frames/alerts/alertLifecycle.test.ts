@@ -27,7 +27,7 @@ const fileOf = (id: number) => ({
   alert: {
     id,
     status: serverStatus,
-    close_category: serverStatus === 'CLOSED' ? 'RESOLVED' : null,
+    ...(serverStatus === 'CLOSED' && { close_category: 'RESOLVED', close_reason_text: 'Recovered' }),
     routed_to_level: 'DISTRICT',
     alert_code: `A-${id}`,
   },
@@ -187,11 +187,20 @@ it('repeats a write after a lost answer or a closed page', async () => {
   expect(sent[3]).toEqual(sent[2])
 })
 
+it('does not close an alert twice after a lost answer: somebody may just have reopened it', async () => {
+  const { openAlert, flushAlertOutbox } = await startPage()
+  answers = ['lost']
+  await openAlert(42).close({ close_category: 'RESOLVED', close_note: 'Recovered' })
+  serverStatus = 'CLOSED'
+  expect(await flushAlertOutbox()).toMatchObject({ sent: 1, queued: 0 })
+  expect(sent).toHaveLength(1)
+})
+
 it('calls a closing that comes again refused only when it has seen who closed the alert', async () => {
   const { openAlert, flushAlertOutbox, refusedWrites } = await startPage()
   const closedAlready = refusal(409, 'Alert already closed.')
   answers = ['lost', closedAlready, closedAlready]
-  await openAlert(42).close({ close_category: 'RESOLVED' })
+  await openAlert(42).close({ close_category: 'RESOLVED', close_note: 'At home' })
   serverStatus = 'CLOSED'
   // The network goes with the refusal.
   vi.stubGlobal('fetch', (address: string, request: RequestInit) =>
@@ -201,7 +210,7 @@ it('calls a closing that comes again refused only when it has seen who closed th
   )
   expect(await flushAlertOutbox()).toMatchObject({ queued: 1 })
   vi.stubGlobal('fetch', answer)
-  expect(await flushAlertOutbox()).toMatchObject({ sent: 1, queued: 0 })
+  expect(await flushAlertOutbox()).toMatchObject({ sent: 1 })
   expect(refusedWrites.value).toEqual([])
 })
 

@@ -31,7 +31,7 @@ import {
   TOO_MANY,
   type AlertAnswer,
 } from './alertRequest'
-import { ALERT_LOST, isSoAlready, lost, prepareWrite } from './beforeSending'
+import { ALERT_LOST, isSoAlready, lost, missingNote, prepareWrite } from './beforeSending'
 
 /* Carries changes to alerts to the server. Each gets one judgement: then it leaves the queue. */
 
@@ -93,8 +93,8 @@ async function readCaseFile({ alert_id, uid }: AlertWrite): Promise<CaseFile | n
 
 /** Somebody else has closed the alert: what was to be noted on its closing is kept as a comment. */
 async function keepClosingNote(write: AlertWrite): Promise<void> {
-  const note = (write.body as { close_note?: string | null }).close_note?.trim()
-  if (!note || (await readCaseFile(write))?.alert?.close_reason_text?.trim() === note) return
+  const note = missingNote(write, await readCaseFile(write))
+  if (!note) return
   const { alert_id, alert_uuid, uid } = write
   enqueueAlertWrite({
     method: 'POST',

@@ -179,6 +179,12 @@ const DECISIONS: Partial<Record<AlertWriteKind, Decision>> = {
 export const isSoAlready = (write: AlertWrite, file: CaseFile): boolean =>
   Boolean(DECISIONS[write.kind]?.isSo(compared(write, file)))
 
+/** What was noted on a closing, unless the alert was closed with these words. */
+export function missingNote({ kind, body }: AlertWrite, file: CaseFile | null | undefined): string | null {
+  const note = kind === 'close' && (body as { close_note?: string | null }).close_note?.trim()
+  return note && file?.alert?.close_reason_text?.trim() !== note ? note : null
+}
+
 /** How often an alert has seen what a change of this kind notes on its timeline. */
 export const timesDone = ({ timeline }: CaseFile, shows: AlertWrite['shows']): number =>
   timeline?.filter(({ event_code }) => event_code && event_code === shows?.event?.event_code).length ?? 0
@@ -257,8 +263,8 @@ export async function prepareWrite(
   noteNumbersOf(file)
 
   const all = compared(write, file)
-  // Of a closing the server is asked all the same: where a colleague was quicker, its note has still to be kept.
-  if (write.was_sent && kind !== 'close' && isSoAlready(write, file))
+  // Where a colleague was quicker to close it, the server's refusal has the note kept.
+  if (write.was_sent && isSoAlready(write, file) && !missingNote(write, file))
     return { answer: { ok: true, status: 200, body: null } }
   if (followup_uuid && followupId && all.followup.there.id == null)
     return { answer: refused('The server no longer has this follow-up.') }
