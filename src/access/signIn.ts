@@ -1,4 +1,4 @@
-import { requestJson, type ApiResponse } from '@/core/http'
+import { hasLooked, requestJson, type ApiResponse } from '@/core/http'
 import { isOnline } from '@/core/online'
 import {
   cacheOfflineCredentials,
@@ -41,9 +41,6 @@ function openSession(payload: object, extra: Partial<SessionRecord> = {}): SignI
   return storeSession(record) ? { record } : STORAGE_BLOCKED
 }
 
-/** A server that is busy or broken says nothing about a password. */
-const isRefusal = (status: number) => status < 500 && status !== 408 && status !== 429
-
 /** What the server no longer takes must not open the device without it either. */
 async function forgetIfKnown(login: string, password: string): Promise<void> {
   if (await checkOfflineCredentials(login, password)) forgetOfflineCredentials()
@@ -58,7 +55,8 @@ export async function signInWith(login: string, password: string): Promise<SignI
       timeoutMs: SIGN_IN_TIMEOUT_MS,
     })
     if (body && body.success !== true) {
-      if (isRefusal(status)) await forgetIfKnown(login, password)
+      // A server that is busy or broken says nothing about a password.
+      if (hasLooked(status)) await forgetIfKnown(login, password)
       return { error: body.message ?? 'Login failed.', detail: refusalDetail(body.error), refused: true }
     }
     if (body?.data) {

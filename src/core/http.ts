@@ -166,6 +166,13 @@ export async function requestJson<T = unknown>(
   }
 }
 
+/** Whether the server has looked at what it was asked: one that is too busy, or in trouble, has judged nothing. */
+export const hasLooked = (status: number): boolean =>
+  status > 0 && status < 500 && ![408, 425, 429].includes(status)
+
+/** Whether nothing else would be heard either. A server that fails at one question may take the next. */
+export const isUnreachable = (status: number): boolean => !hasLooked(status) && ![500, 501].includes(status)
+
 /**
  * The server's own yes or no; null when it gave none. A network's log-in page, a gateway or a server in trouble
  * has not looked at what was asked, whatever it answers.
@@ -175,7 +182,7 @@ export function serverSaid({
   ok,
   body,
 }: Pick<RequestResult, 'status' | 'ok' | 'body'>): boolean | null {
-  if (typeof body?.success !== 'boolean' || status >= 500 || status === 429) return null
+  if (typeof body?.success !== 'boolean' || !hasLooked(status)) return null
   return ok && body.success
 }
 

@@ -1,6 +1,6 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
-import { countFailedRequests, refusal, type RequestResult } from '@/core/http'
+import { countFailedRequests, isUnreachable, refusal, type RequestResult } from '@/core/http'
 import { dbGet, dbKeysByIndex } from '@/db/operations'
 import type { SyncFields } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
@@ -47,7 +47,7 @@ export type Look<T> =
 
 /** No answer, a server that is too busy, a gateway, a network's log-in page. */
 const isOutOfReach = ({ ok, body, status }: RequestResult): boolean =>
-  ok ? body === null : [0, 429, 502, 503, 504, 511].includes(status)
+  ok ? body === null : isUnreachable(status)
 
 /** Looks at what the server holds at an address; `meant` is the record that should stand there. */
 export async function look<T extends StoredAnswer>(path: string, meant?: string): Promise<Look<T>> {

@@ -1,4 +1,4 @@
-import { refusal, type RequestResult } from '@/core/http'
+import { hasLooked, refusal, type RequestResult } from '@/core/http'
 import type { SyncStatus } from '@/db/recordTypes'
 import type { StoredAnswer, Unheard } from './reportedRequest'
 import { noteNumber } from './serverNumber'
@@ -53,7 +53,7 @@ export function uploadOutcome(
 
 /** Whether the server would refuse the same record again. One in trouble, or too busy, has not looked at it. */
 export const isLasting = (outcome: UploadOutcome): outcome is Refusal =>
-  outcome.kind === 'refused' && outcome.status < 500 && outcome.status !== 429
+  outcome.kind === 'refused' && hasLooked(outcome.status)
 
 /** What a record becomes after its upload failed. Where only its sender was turned away it stays in the queue. */
 export const leftAfter = (outcome: UploadOutcome, refusedAs?: SyncStatus): SyncStatus | undefined =>

@@ -1,7 +1,7 @@
 import { computed, shallowRef, type ComputedRef } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { DAY_MS } from '@/core/durations'
-import { isTurnedAway } from '@/core/http'
+import { isTurnedAway, isUnreachable } from '@/core/http'
 import { newUuid } from '@/core/ids'
 import { isOnline } from '@/core/online'
 import { t } from '@/i18n/displayLanguage'
@@ -24,7 +24,6 @@ import {
 import {
   alertApiRequest,
   isJudged,
-  isUnreachable,
   noAnswer,
   reasonOf,
   speaksOfClosed,
@@ -88,7 +87,9 @@ const inTurnOf = <T>({ alert_id }: AlertWrite, send: () => Promise<T>): Promise<
 /** Undefined when nobody answered. */
 async function readCaseFile({ alert_id, uid }: AlertWrite): Promise<CaseFile | null | undefined> {
   const answer = await alertApiRequest('GET', `/alerts/${alert_id}/case-file`, { uid })
-  return isUnreachable(answer) ? undefined : ((answer.body?.data as CaseFile | null | undefined) ?? null)
+  return isUnreachable(answer.status)
+    ? undefined
+    : ((answer.body?.data as CaseFile | null | undefined) ?? null)
 }
 
 /** Somebody else has closed the alert: what was to be noted on its closing is kept as a comment. */

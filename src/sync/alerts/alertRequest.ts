@@ -1,4 +1,4 @@
-import { requestJson, type ApiResponse } from '@/core/http'
+import { hasLooked, requestJson, type ApiResponse } from '@/core/http'
 
 const TIMEOUT_MS = 20_000
 
@@ -47,18 +47,12 @@ export const blocksClosure = ({ body }: AlertAnswer): boolean => body?.error?.co
 
 /** The server is there, and asks to be spared for a while. */
 export const TOO_MANY = 429
-const TOO_EARLY = [408, 425, TOO_MANY]
-
-/** Nobody looks at requests at the moment. Anything else that a server says to a question keeps no change waiting. */
-export const isUnreachable = ({ status }: AlertAnswer): boolean =>
-  status === 0 || status > 501 || TOO_EARLY.includes(status)
 
 /**
  * Whether the server has judged a change: whoever sent it, at once or out of the queue, goes by this. What
  * nobody has judged is sent again; what the server refused never is.
  */
-export const isJudged = (answer: AlertAnswer): boolean =>
-  blocksClosure(answer) || (answer.status > 0 && answer.status < 500 && !TOO_EARLY.includes(answer.status))
+export const isJudged = (answer: AlertAnswer): boolean => blocksClosure(answer) || hasLooked(answer.status)
 
 const LONGEST_REASON = 240
 

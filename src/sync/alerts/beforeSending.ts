@@ -1,4 +1,4 @@
-import { listedIn } from '@/core/http'
+import { isUnreachable, listedIn } from '@/core/http'
 import type { AlertFollowup, AlertView } from '@/db/alertTypes'
 import { getDeviceId } from '@/db/device'
 import { contradictions, isSame, merge } from '@/db/merge'
@@ -19,7 +19,7 @@ import {
   type AlertWriteKind,
   type QueuedAlertWrite,
 } from './alertQueue'
-import { alertApiRequest, isUnreachable, SUPERSEDED, type AlertAnswer } from './alertRequest'
+import { alertApiRequest, SUPERSEDED, type AlertAnswer } from './alertRequest'
 
 /*
  * The look at an alert before it is written to. Its author may have been offline for hours, a colleague quicker by
@@ -246,7 +246,7 @@ export async function prepareWrite(
   if (isKnown && !seen) return { write }
 
   const answer = await alertApiRequest('GET', `/alerts/${alert_id}/case-file`, { uid })
-  if (isUnreachable(answer)) return { answer }
+  if (isUnreachable(answer.status)) return { answer }
   const file = answer.ok ? (answer.body?.data as CaseFile | null | undefined) : null
   const isStranger = Boolean(alert_uuid) && isSomebodyElses(file?.alert, alert_uuid!)
   const isMissing = Boolean(alert_uuid) && answer.status === 404
