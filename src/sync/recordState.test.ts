@@ -48,6 +48,16 @@ describe('an upload', () => {
     })
   })
 
+  it('does not forget what another tab has sent meanwhile', async () => {
+    const sent = (await markAttempting(STORE, (await stored())!))!
+    await edit({ sent: { record_status: 'VOIDED' } })
+    await markSynced(STORE, sent, { base: { record_status: 'COMPLETED' } })
+    expect(await stored()).toMatchObject({
+      base: { record_status: 'COMPLETED' },
+      sent: { record_status: 'VOIDED' },
+    })
+  })
+
   it('is not begun from an old copy', async () => {
     const events: string[] = []
     const stop = onSyncEvent((event, payload) => events.push(`${event}: ${payload.reason}`))

@@ -127,7 +127,8 @@ export async function markSynced<S extends SyncedStore>(
       ...stored,
       ...extra,
       base: editedMeanwhile ? base : undefined,
-      sent: undefined,
+      // Another tab may have sent more since, and wait for its answer.
+      sent: editedMeanwhile ? stored.sent : undefined,
       sync_status: editedMeanwhile ? 'UNSYNCED' : 'SYNCED',
       // Without a value the field is not stored.
       sync_retryable: editedMeanwhile || undefined,

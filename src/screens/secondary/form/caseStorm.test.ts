@@ -190,7 +190,11 @@ it.each(SEEDS)(
         if (held.case_status !== 'DISPOSITIONED') continue
         if (!endedAs.has(held.id)) note(`  case ${held.id} has ended: ${held.officer_notes}`)
         if (!endedAs.has(held.id)) endedAs.set(held.id, endingOf(held))
-        if (endedAs.get(held.id) !== endingOf(held)) blame(`Case ${held.id} was changed after its end`)
+        if (endedAs.get(held.id) === endingOf(held)) continue
+        // An ending that went out unseen brings its findings afterwards.
+        const isUnseen = [...refused].some((path) => path.startsWith(`/screening-records/${held.id}?`))
+        if (!isUnseen) blame(`Case ${held.id} was changed after its end`)
+        endedAs.set(held.id, endingOf(held))
       }
       return answer
     }
