@@ -82,3 +82,16 @@ it('says nothing that the case form tells by itself once the case has been sent'
   await vi.advanceTimersByTimeAsync(5000)
   expect(said).toEqual([])
 })
+
+it('tells of all that a colleague did to one case together', async () => {
+  setSignedInUser({ id: 6 } as SessionRecord)
+  said.length = 0
+  noteForOfficer({ kind: 'contradicted', caseUuid: 'case-2', userId: 6 })
+  noteForOfficer({ kind: 'found', caseUuid: 'case-2', userId: 6, found: ['bleeding'] })
+  noteForOfficer({ kind: 'found', caseUuid: 'case-3', userId: 6, found: ['cough'] })
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(said).toEqual([
+    expect.stringMatching(/something else than your colleague[^]*bleeding/),
+    expect.stringContaining('cough'),
+  ])
+})

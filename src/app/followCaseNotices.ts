@@ -34,12 +34,13 @@ const YET_TO_FINISH = {
   ],
 } as const
 
-/** What is said of a case that the officer may want to see. */
-const wordsFor = (
-  { kind, found = [] }: CaseNotice & { kind: Exclude<CaseNotice['kind'], 'voided' | 'cancelled'> },
-  record: SecondaryCase | null,
-) => {
+const wordsFor = ({ kind, found = [] }: CaseNotice, record: SecondaryCase | null) => {
   switch (kind) {
+    case 'voided':
+    case 'cancelled': {
+      const [title, message] = YET_TO_FINISH[kind]
+      return { title: t(title), message: tWith(message, { name: nameOf(record) }) }
+    }
     case 'overtaken':
       return {
         title: t('This case had already been finished'),
@@ -77,20 +78,19 @@ const wordsFor = (
   }
 }
 
-/** Tells of one notice; gives the page to go to, when the officer wants to see the case. */
-async function tellOf(notice: CaseNotice) {
-  const { kind, caseUuid } = notice
+/** Tells of all that was done to one case; gives the page to go to, when the officer wants to see it. */
+async function tellOf(notices: readonly CaseNotice[]) {
+  const { caseUuid } = notices[0]!
   const record = await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null)
-  if (kind === 'voided' || kind === 'cancelled') {
-    const [title, message] = YET_TO_FINISH[kind]
-    await noticeDialog(t(title), tWith(message, { name: nameOf(record) }))
+  const [first, ...others] = notices.map((notice) => wordsFor(notice, record))
+  const title = first!.title
+  const message = [first!.message, ...others.map((words) => `${words.title}\n${words.message}`)].join('\n\n')
+  // He has that case before him.
+  if (notices.some(({ kind }) => kind in YET_TO_FINISH)) {
+    await noticeDialog(title, message)
     return null
   }
-  const isToBeSeen = await confirmDialog({
-    ...wordsFor({ ...notice, kind }, record),
-    confirm: t('See the case'),
-    cancel: t('OK'),
-  })
+  const isToBeSeen = await confirmDialog({ title, message, confirm: t('See the case'), cancel: t('OK') })
   return isToBeSeen ? { path: '/secondary-screening/records', query: { open: caseUuid } } : null
 }
 
@@ -114,12 +114,13 @@ export function followCaseNotices(router: Router): void {
           await inTurn(caseUuid, async () => {})
         await fieldLeft()
         const userId = signedInUser.value?.id
-        const [notice] = caseNoticesFor(userId)
+        const waiting = caseNoticesFor(userId)
+        const notices = waiting.filter(({ caseUuid }) => caseUuid === waiting[0]!.caseUuid)
         const refused = refusedNow()
-        const page = await (notice ? tellOf(notice) : tellOfRefusals(router, refused))
+        const page = await (notices.length ? tellOf(notices) : tellOfRefusals(router, refused))
         // It stays for its officer when the phone went to somebody else meanwhile.
         if (signedInUser.value?.id !== userId) continue
-        if (notice) forgetNotice(notice)
+        if (notices.length) notices.forEach(forgetNotice)
         else noteTold(refused)
         if (page) await router.push(page)
       }

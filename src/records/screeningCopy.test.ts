@@ -46,6 +46,8 @@ it('stores an unknown screening as the device writes it, and never sends it back
   })
   expect(hasUnsentWork(stored!)).toBe(false)
   expect(await dbGet(STORE, 'u1')).toEqual(stored)
+  const [feverish] = await storeScreeningItems([item({ client_uuid: 'u2', temperature_value: '38.90' })])
+  expect(feverish).toMatchObject({ temperature_value: 38.9 })
 })
 
 it('tells what became of a referral though the screening itself is as it was', async () => {

@@ -3,7 +3,7 @@ import { nowTimestamp } from '@/core/recordTime'
 import type { PrimaryScreening, SyncFields } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { takeOver } from '@/db/serverCopy'
-import { flagOf, storeServerItems, timeOf } from './storeItems'
+import { flagOf, numberOf, storeServerItems, timeOf } from './storeItems'
 
 /** What only the server knows of a screening: who captured it and what became of its referral. */
 export const SCREENING_SERVER_FIELDS = [
@@ -51,6 +51,7 @@ function saidOf(item: ScreeningItem): Partial<StoredScreening> {
     server_id: item.id ?? undefined,
     symptoms_present: flagOf(item.symptoms_present),
     referral_created: flagOf(item.referral_created),
+    temperature_value: numberOf(item.temperature_value),
     captured_at: timeOf(item.captured_at),
   }
 }

@@ -34,9 +34,13 @@ export async function storeServerItems<S extends StoreName, Item extends { clien
   return held
 }
 
-/** The server writes flags and times in its own way. What it does not say stays unsaid. */
+/** The server writes flags, numbers and times in its own way. What it does not say stays unsaid. */
 export const flagOf = (value: unknown): Flag | undefined =>
   value === undefined ? undefined : isFlagSet(value) ? 1 : 0
+
+/** Some servers write numbers as text. */
+export const numberOf = (value: unknown): number | undefined =>
+  value == null || value === '' ? undefined : Number(value)
 
 /** Lists go by the text of a time, so it must be written as the device writes it. */
 export function timeOf(value: unknown): string | undefined {

@@ -14,6 +14,7 @@ import { asServerCopy, serverIdOf } from '@/db/serverCopy'
 import { isFinished } from '@/records/caseOutcome'
 import { casesNow } from '@/records/casesOfReferral'
 import { isLaterStep } from '@/records/referralOrder'
+import { numberOf } from '@/records/storeItems'
 import { HIGH_FEVER_C } from '@/records/temperature'
 import { callNotifier } from '@/services/callNotifier'
 import { draftersOf, noteForOfficer, officerOf } from '@/sync/caseNotices'
@@ -130,7 +131,7 @@ export const mirrorRow = (item: ReferralItem & { notification_uuid: string }): R
     created_at: createdTime(item.notification_created_at),
     gender: item.gender ?? null,
     traveler_direction: item.traveler_direction ?? null,
-    temperature_value: item.temperature_value ?? null,
+    temperature_value: numberOf(item.temperature_value) ?? null,
     temperature_unit: item.temperature_unit ?? null,
     traveler_full_name: item.traveler_full_name ?? null,
     captured_at: item.captured_at ?? null,
@@ -158,7 +159,7 @@ function saidBy(item: ReferralItem): Partial<ReferralNotification> {
     closed_at: item.notification_closed_at || item.closed_at,
     gender: item.gender,
     traveler_direction: item.traveler_direction,
-    temperature_value: item.temperature_value,
+    temperature_value: numberOf(item.temperature_value),
     temperature_unit: item.temperature_unit,
     traveler_full_name: item.traveler_full_name,
     screener_name: item.screener_name,

@@ -55,7 +55,7 @@ it.each([
 
 it('writes counts short and temperatures in their own unit', () => {
   expect([null, 999, 1000, 1250, 2_000_000].map(countText)).toEqual(['0', '999', '1K', '1.3K', '2M'])
-  const hot = { temperature_value: 102.2, temperature_unit: 'F' }
+  const hot = row('hot', { temperature_value: '102.20' as never, temperature_unit: 'F' })
   expect([degreesText(hot), degreesTone(hot)]).toEqual(['102.2°F', 'critical'])
   expect(degreesTone({ temperature_value: 99.5, temperature_unit: 'F' })).toBe('high')
 })

@@ -6,6 +6,7 @@ import type { DiagnosisCandidate } from '@/intelligence/engine/engineTypes'
 import { dbGet } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
+import { t, tWith } from '@/i18n/displayLanguage'
 import { isFinished } from '@/records/caseOutcome'
 import { keepFormDraft } from '@/records/caseSave'
 import { caseNoticesFor, forgetNotice } from '@/sync/caseNotices'
@@ -34,6 +35,7 @@ import { createStepSaves } from './record/stepSaves'
 import { enterTemperature, tapSymptom } from './symptoms/symptomRows'
 
 const LOOK_MS = 3000
+const CONTRADICTED = 'You entered something else than your colleague for {name}. What you entered holds.'
 const DISCARDED = 'A colleague has entered findings of this traveller. Look at them and analyse again.'
 
 /** The case form without a screen: what it holds, and everything that its controls do. */
@@ -47,12 +49,16 @@ export function createCaseForm(host: CaseFormHost) {
   }
   async function follow(record: SecondaryCase): Promise<void> {
     if (!(await followStored(state, record))) return
-    // What he had ruled out is among these findings: he hears of it once.
-    const told = caseNoticesFor(state.officerId).find(
-      ({ kind, caseUuid }) => kind === 'found' && caseUuid === record.client_uuid,
+    // What else the colleague did to his entries is said with it.
+    const told = caseNoticesFor(state.officerId).filter(
+      ({ kind, caseUuid }) => caseUuid === record.client_uuid && ['found', 'contradicted'].includes(kind),
     )
-    if (told) forgetNotice(told)
-    host.tell(DISCARDED, told?.found?.map(codeText).join(', '))
+    told.forEach(forgetNotice)
+    const name = state.profile.traveler_full_name || t('Traveler')
+    const about = told.map(({ kind, found = [] }) =>
+      kind === 'found' ? found.map(codeText).join(', ') : tWith(CONTRADICTED, { name }),
+    )
+    host.tell(DISCARDED, about.join('\n\n'))
   }
   /** Whoever has been told that a colleague finished the case sees it finished. Until then he may be typing. */
   async function followEnding(): Promise<void> {
