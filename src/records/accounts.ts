@@ -1,5 +1,5 @@
 import { isNationalAdmin } from '@/access/roles'
-import { isInUserScope } from '@/access/scope'
+import { seenBy } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { cleanPhone } from '@/core/reach'
 import { nowTimestamp } from '@/core/recordTime'
@@ -144,7 +144,7 @@ const newestFirst = (one: LocalUserRecord, other: LocalUserRecord) =>
 export function isForSignedInAdministrator(row: LocalUserRecord): boolean {
   const user = readSignedInUser()
   const keeper = row.kept_for_user_id
-  return !keeper || keeper === user.id || isNationalAdmin(user) || isInUserScope(row, user)
+  return !keeper || keeper === user.id || isNationalAdmin(user) || seenBy(user)(row)
 }
 
 /** The administrator's accounts on the device, each once: those that the server knows first. */

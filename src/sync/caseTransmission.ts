@@ -1,4 +1,4 @@
-import { isInUserScope } from '@/access/scope'
+import { seenBy } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { serverSaid, type RequestResult } from '@/core/http'
 import { changedFields } from '@/db/merge'
@@ -256,7 +256,7 @@ function parcelOf(payload: CasePayload, sent: SecondaryCase, there: ServerCaseCo
     return { body: payload, keptBack: [] }
   const changed = changedFields(sent.base, stateOf(sent, payload))
   // Whoever was moved to another post no longer sees who works on it.
-  const isElsewhere = Boolean(sent.poe_code) && !isInUserScope(sent, readSignedInUser())
+  const isElsewhere = Boolean(sent.poe_code) && !seenBy(readSignedInUser())(sent)
   const isShared = sent.is_shared || isElsewhere
   const keptBack: string[] = isShared ? SENT_LIST_NAMES.filter((name) => changed.includes(name)) : []
   const names = ['user_id', 'record_version', 'case_status', ...changed] as (keyof CasePayload)[]
