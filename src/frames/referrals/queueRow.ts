@@ -97,8 +97,9 @@ export function inQueueOrder(rows: Iterable<QueueRow>): QueueRow[] {
   return placed.sort(comparePlaces).map(({ row }) => row)
 }
 
-/** What a search finds a referral by. */
-export const searchedIn = (row: QueueRow): Searched => ({
+const searched = new WeakMap<QueueRow, Searched>()
+
+const searchedAnew = (row: QueueRow): Searched => ({
   uuid: row.notification_uuid,
   words: searchWords(
     row.traveler_full_name,
@@ -111,3 +112,10 @@ export const searchedIn = (row: QueueRow): Searched => ({
     row.traveler_direction,
   ),
 })
+
+/** What a search finds a referral by, put together once: there are thousands, and a search a letter. */
+export function searchedIn(row: QueueRow): Searched {
+  const found = searched.get(row) ?? searchedAnew(row)
+  searched.set(row, found)
+  return found
+}

@@ -67,7 +67,8 @@ export function createReferralQueue(isOnline: () => boolean) {
   }
 
   /** Whom a search finds on this device, beyond the list's end too. */
-  const search = async (text: string): Promise<QueueRow[]> => (await searchQueue(text)).filter(isOn)
+  const search = async (...sought: Parameters<typeof searchQueue>): Promise<QueueRow[]> =>
+    (await searchQueue(...sought)).filter(isOn)
 
   const join = (rows: readonly QueueRow[]) =>
     show(new Map([...state.rows, ...rows].map((row) => [row.notification_uuid, row])).values())

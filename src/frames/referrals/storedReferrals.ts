@@ -1,5 +1,6 @@
 import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
+import { eachInSlices } from '@/core/slices'
 import { keepFinding } from '@/db/findings'
 import { dbGetByIndex, dbGetMany } from '@/db/operations'
 import type { DeletedReason, ReferralNotification, ScopeCodes } from '@/db/recordTypes'
@@ -98,24 +99,28 @@ export async function readWaiting(): Promise<QueueRow[] | null> {
   return onePerTraveller(waiting.filter((each) => isListed(each) && isShown(each))).map(({ row }) => row)
 }
 
-/** What the officer's queue holds, in its order. */
-async function readQueue(): Promise<QueueRow[]> {
+/** What the officer's queue holds. */
+async function findQueue(): Promise<ReferralSummary[]> {
   const isShown = queueScope(readSignedInUser())
-  const found = await findReferrals((each) => isListed(each) && isShown(each))
-  return onePerTraveller(found)
-    .sort(comparePlaces)
-    .map(({ row }) => row)
+  return onePerTraveller(await findReferrals((each) => isListed(each) && isShown(each)))
 }
 
-/** Everybody on this device whom a search finds. */
-export async function searchQueue(search: string): Promise<QueueRow[]> {
+const inOrder = (found: ReferralSummary[]): QueueRow[] => found.sort(comparePlaces).map(({ row }) => row)
+
+/** Everybody on this device whom a search finds; it gives up as soon as nobody wants them any more. */
+export async function searchQueue(search: string, isWanted?: () => boolean): Promise<QueueRow[]> {
   const passes = searchTest(search)
-  return (await readQueue()).filter((row) => passes(searchedIn(row)))
+  const found: ReferralSummary[] = []
+  const look = (each: ReferralSummary) => {
+    if (passes(searchedIn(each.row))) found.push(each)
+  }
+  await eachInSlices(await findQueue(), look, isWanted)
+  return inOrder(found)
 }
 
 export async function readIdbPage(offset = 0): Promise<QueueRow[]> {
   try {
-    return (await readQueue()).slice(offset, offset + LOCAL_PAGE_SIZE)
+    return inOrder(await findQueue()).slice(offset, offset + LOCAL_PAGE_SIZE)
   } catch (error) {
     console.warn('[NQ] readIdbPage', messageOf(error))
     return []
