@@ -55,10 +55,11 @@ export function createCaseForm(host: CaseFormHost) {
     )
     told.forEach(forgetNotice)
     const name = state.profile.traveler_full_name || t('Traveler')
-    const about = told.map(({ kind, found = [] }) =>
-      kind === 'found' ? found.map(codeText).join(', ') : tWith(CONTRADICTED, { name }),
-    )
-    host.tell(DISCARDED, about.join('\n\n'))
+    const about = [
+      told.flatMap(({ found = [] }) => found.map(codeText)).join(', '),
+      told.some(({ kind }) => kind === 'contradicted') && tWith(CONTRADICTED, { name }),
+    ]
+    host.tell(DISCARDED, about.filter(Boolean).join('\n\n'))
   }
   /** Whoever has been told that a colleague finished the case sees it finished. Until then he may be typing. */
   async function followEnding(): Promise<void> {
