@@ -190,7 +190,7 @@ export const joinCases = (ownUuid: string, firstUuid: string): Promise<LaidCase 
         const [rows, there] = [await rowsNow(transaction, ownUuid), await rowsNow(transaction, firstUuid)]
         transaction.put(CASES, {
           ...first,
-          left_out: leftOut(own, rows, { ...first, ...there } as ServerCaseCopy),
+          left_out: { ...first.left_out, ...leftOut(own, rows, { ...first, ...there } as ServerCaseCopy) },
         })
       }
       transaction.delete(CASES, ownUuid)

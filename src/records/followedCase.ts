@@ -59,7 +59,8 @@ export async function followEnding(caseUuid: string, answer: ServerCaseCopy): Pr
     const record_version = Math.max(nextVersion(stored), versionOf(copy))
     transaction.put(STORES.SECONDARY_SCREENINGS, {
       ...copy,
-      left_out: leftOut(stored, await rowsNow(transaction, caseUuid), answer),
+      // Two may hear of it at once: the second finds nothing new.
+      left_out: { ...stored.left_out, ...leftOut(stored, await rowsNow(transaction, caseUuid), answer) },
       record_version,
       last_synced_record_version: record_version,
       // A bare state is followed too; whoever opens the case asks for the rest.

@@ -640,3 +640,22 @@ it('tells whoever had typed something of an ending that a list has told first', 
     expect(late.state.viewOnly).toBe(true)
   })
 })
+
+it('leaves what was typed to be read also where the queue and the form hear of an ending at once', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const late = await examine(second, referral, false)
+  await second(async () => {
+    late.state.profile.closest_landmark = 'The bridge'
+    await late.keepDraft()
+  })
+  const form = await examine(first, referral, true)
+  await finish(first, form, 'ISOLATED_ADMITTED')
+  const [there] = casesOf(server.database).where('client_uuid', form.state.caseUuid!)
+  await second(async ({ takeCaseCopy, dbGet }) => {
+    const copy = there as unknown as Parameters<typeof takeCaseCopy>[0]
+    await Promise.all([takeCaseCopy(copy), takeCaseCopy(copy)])
+    const held = await dbGet('secondary_screenings', there!.client_uuid)
+    expect(held).toMatchObject({ left_out: { closest_landmark: 'The bridge' } })
+  })
+})
