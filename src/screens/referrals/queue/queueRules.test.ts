@@ -58,4 +58,6 @@ it('writes counts short and temperatures in their own unit', () => {
   const hot = row('hot', { temperature_value: '102.20' as never, temperature_unit: 'F' })
   expect([degreesText(hot), degreesTone(hot)]).toEqual(['102.2°F', 'critical'])
   expect(degreesTone({ temperature_value: 99.5, temperature_unit: 'F' })).toBe('high')
+  const asText = '38.70' as unknown as number
+  expect(degreesText({ temperature_value: asText, temperature_unit: 'C' })).toBe('38.7°C')
 })

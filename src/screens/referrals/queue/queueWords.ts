@@ -18,10 +18,9 @@ export function countText(count: number | null | undefined): string {
 
 type Measured = Pick<QueueRow, 'temperature_value' | 'temperature_unit'>
 
-/** "38.9°C"; empty when not measured. */
+/** "38.9°C"; empty when not measured. Some servers write numbers as text. */
 export function degreesText({ temperature_value: value, temperature_unit: unit }: Measured): string {
-  if (value == null) return ''
-  return `${typeof value === 'number' ? value.toFixed(1) : String(value)}°${unit || 'C'}`
+  return value == null ? '' : `${Number(value).toFixed(1)}°${unit || 'C'}`
 }
 
 /** How alarming a temperature is, in the unit in which it was taken. */
