@@ -135,7 +135,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
     close: (request: CloseRequest = {}, outcome?: CaseOutcome | null) => {
       const file = caseFileNow()
       // Both are kept before either is answered: the page may end meanwhile. They go one after the other.
-      if (outcome) void actions.recordOutcome(outcome)
+      if (outcome) void actions.recordOutcome(outcome, { isWithNext: true })
       const close_category = request.close_category ?? null
       const close_note = request.close_note ?? null
       const override = request.override_blocking_followups && {
@@ -285,7 +285,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
         { shows: { followup: { status: resolution } }, done: t('Blocker resolved.') },
       ),
 
-    recordOutcome: (outcome: CaseOutcome) =>
+    recordOutcome: (outcome: CaseOutcome, { isWithNext }: Pick<WriteTexts, 'isWithNext'> = {}) =>
       act('outcome.record', onAlert('POST', 'case-outcome'), outcome, {
         shows: {
           outcome,
@@ -296,6 +296,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
           },
         },
         done: t('Outcome recorded.'),
+        isWithNext,
       }),
 
     postComment: (

@@ -231,6 +231,21 @@ it('keeps a closing and its outcome before either is answered, and sends the out
   expect(later.refusedWrites.value.map(({ kind }) => kind)).toEqual(['outcome.record'])
 })
 
+it.each(['without a network', 'while the server is down'])(
+  'says once that a closing and its outcome wait: %s',
+  async (when) => {
+    const { openAlert } = await startPage()
+    const alert = openAlert(42)
+    await alert.loadCaseFile()
+    if (when === 'without a network') setOnline(false)
+    answers = [{ status: 503 }, { status: 503 }]
+    await alert.close({ close_category: 'DECEASED' }, { clinical_outcome: 'DECEASED' })
+    await settle()
+    expect(toasts).toHaveLength(1)
+    expect(alert.queuedForThisAlert).toBe(2)
+  },
+)
+
 it('sends what waits for an alert before anything newer', async () => {
   const { openAlert } = await startPage()
   const alert = openAlert(42)

@@ -27,6 +27,8 @@ export interface WriteTexts {
   done?: string
   /** Said when the server gives no reason for a refusal. */
   failed?: string
+  /** Another write follows at once, and says that both wait. */
+  isWithNext?: boolean
 }
 
 /** What a write needs of the alert that it belongs to. */
@@ -40,14 +42,14 @@ export interface WrittenAlert {
 export async function performAlertWrite(
   alert: WrittenAlert,
   write: AlertWrite,
-  { done, failed }: WriteTexts,
+  { done, failed, isWithNext }: WriteTexts,
 ): Promise<AlertWriteResult> {
   if (!alert.isOnline()) {
     if (!enqueueAlertWrite(write)) {
       void tavrinToast(alert.noteError({ status: 0, body: null }, noRoom()), 'danger')
       return { ok: false }
     }
-    void tavrinToast(t('Offline — queued. Will sync when network returns.'), 'warning')
+    if (!isWithNext) void tavrinToast(t('Offline — queued. Will sync when network returns.'), 'warning')
     return { ok: true, queued: true }
   }
 
@@ -65,7 +67,7 @@ export async function performAlertWrite(
   }
   if (isWaiting) {
     const text = t('Server unavailable — queued. Retrying in background.')
-    void tavrinToast(body?.error?.code === ALERT_LOST ? body.message : text, 'warning')
+    if (!isWithNext) void tavrinToast(body?.error?.code === ALERT_LOST ? body.message : text, 'warning')
     return { ok: true, queued: true }
   }
 
