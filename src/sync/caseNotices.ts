@@ -43,6 +43,13 @@ const readAll = (): CaseNotice[] => {
 export const officerOf = ({ saved_by_user_ids, opened_by_user_id }: SecondaryCase): number | null =>
   saved_by_user_ids?.at(-1) ?? opened_by_user_id
 
+/**
+ * Whether an officer has finished a case on this phone himself. That takes its drafts away; an ending that the server
+ * tells leaves them.
+ */
+export const hasFinished = (userId: number | null, record: SecondaryCase): boolean =>
+  isFinished(record) && record.form_draft === null && officerOf(record) === userId
+
 export function noteForOfficer(notice: CaseNotice): void {
   const all = readAll()
   const others = all.filter((each) => !covers(notice)(each))

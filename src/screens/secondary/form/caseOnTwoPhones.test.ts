@@ -149,6 +149,39 @@ it("tells this phone's own ending, whose answer was lost, from a colleague's", a
   })
 })
 
+it.each([
+  ['his own', 'poe_secondary', 0],
+  ["a colleague's", 'poe_admin', 1],
+  ["a colleague's on another phone, of which a list has told", 'poe_admin', 1],
+])(
+  'tells an officer of an ending that his tab has not seen, unless it is his own: %s',
+  async (where, who, told) => {
+    const referral = refer()
+    const phone = await phoneOf('poe_secondary')
+    const signIn = (username: string) =>
+      phone(async () => {
+        const account = JSON.stringify(findAccount(server.database, username)!)
+        for (const area of [localStorage, sessionStorage]) area.setItem('AUTH_DATA', account)
+      })
+    const late = await examine(phone, referral, false)
+    if (where.endsWith('told')) {
+      const other = await phoneOf(who)
+      await finish(other, await examine(other, referral, true), 'ISOLATED_ADMITTED')
+      const [there] = casesOf(server.database).where('client_uuid', late.state.caseUuid!)
+      await phone(({ storeCaseItems }) => storeCaseItems([caseItem(server.database, there!)]))
+    } else {
+      await signIn(who)
+      await finish(phone, await examine(phone, referral, true), 'ISOLATED_ADMITTED')
+      await signIn('poe_secondary')
+    }
+    await phone(async ({ caseNoticesFor }) => {
+      await late.saveStep1AndNext()
+      expect(late.state.viewOnly).toBe(true)
+      expect(caseNoticesFor(findAccount(server.database, 'poe_secondary')!.id)).toHaveLength(told)
+    })
+  },
+)
+
 it('raises no second alert for an ending that has not got through', async () => {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]

@@ -6,7 +6,7 @@ import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { isFinished } from '@/records/caseOutcome'
 import { openCaseOn, saveCase, type CaseSave, type SavedCase } from '@/records/caseSave'
-import { noteForOfficer } from '@/sync/caseNotices'
+import { hasFinished, noteForOfficer } from '@/sync/caseNotices'
 import type { CaseFormHost } from '../caseFormHost'
 import type { CaseFormState, StepNumber } from '../caseFormState'
 import { log } from '../caseLog'
@@ -129,11 +129,10 @@ export function createStepSaves(
       if (!isFinished(record)) return save(changes)
       // Nothing was written over it. A second tap on this form's own ending is nobody's loss.
       if (isFinished(held)) return null
-      noteForOfficer({
-        kind: 'overtaken',
-        caseUuid: record.client_uuid,
-        userId: activeOfficer()?.id ?? null,
-      })
+      const userId = activeOfficer()?.id ?? null
+      // He may have finished it in another tab.
+      if (!hasFinished(userId, record))
+        noteForOfficer({ kind: 'overtaken', caseUuid: record.client_uuid, userId })
       await showFinished()
       return null
     }
