@@ -5,6 +5,7 @@ export const caseForm: Phrases = {
   Profile: { fr: 'Profil', pt: 'Perfil', zh: '个人资料' },
   'Open Case': { fr: 'Ouvrir un cas', pt: 'Abrir caso', zh: '新建病例' },
   'Case in Progress': { fr: 'Cas en cours', pt: 'Caso em curso', zh: '病例处理中' },
+  'Case Finished': { fr: 'Cas terminé', pt: 'Caso concluído', zh: '病例已结束' },
   'Secondary Screening · IHR Art. 23': {
     fr: 'Dépistage secondaire · IHR Art. 23',
     pt: 'Triagem secundária · IHR Art. 23',
