@@ -67,9 +67,13 @@ test('a referral becomes a finished case without a network, and reaches the serv
   await page.getByRole('button', { name: 'Tap to record: Isolation' }).click()
   await button(page, 'Isolation').click()
   await page.getByLabel('Officer notes').fill('Washed a body at a funeral in Ibrelia.')
+  const form = page.url()
   await button(page, 'Save & Disposition').click()
   await expect(page).toHaveURL(/NotificationsCenter/)
   expect(await caseOnServer(page, name)).toBeNull()
+  await page.goto(form)
+  await expect(page.getByText('Case Already Dispositioned')).toBeVisible()
+  await expect(page.getByRole('heading', { name: 'Case Finished' })).toBeVisible()
 
   await context.setOffline(false)
   await expect
