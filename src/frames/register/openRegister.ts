@@ -5,6 +5,8 @@ import { createRegisterList } from './registerList'
 import { createChangePull } from './serverChanges'
 import type { ListedItem, RegisterRow, StoredRegister, Traits } from './storedRegister'
 
+const JUST_NOW_MS = 1000
+
 /**
  * A register while somebody looks at it: its list under filters that may change at any time, its figures, and what
  * changes on the server.
@@ -30,7 +32,23 @@ export function openRegister<
       console.warn(`${logName} refreshIdbStats`, messageOf(error)),
     )
 
-  const list = createRegisterList(register, filters, {
+  /** The newest page, as the list has just asked for it: a first pull of changes begins with the same. */
+  let newest: ReturnType<typeof fetchPage> | null = null
+  const fetchListed: typeof fetchPage = (chosen, request) => {
+    const answer = fetchPage(chosen, request)
+    newest = request.page === 1 && !isNarrowed(chosen) ? answer : null
+    // A pull that comes later would miss what has changed since.
+    setTimeout(() => newest === answer && (newest = null), JUST_NOW_MS)
+    return answer
+  }
+  function fetchChanges(page: number, changedSince: string | null): ReturnType<typeof fetchPage> {
+    const listed = changedSince === null && page === 1 ? newest : null
+    newest = null
+    return listed ?? fetchPage(filters, { page, changedSince })
+  }
+
+  const listSource = { ...register, source: { ...register.source, fetchPage: fetchListed } }
+  const list = createRegisterList(listSource, filters, {
     recount,
     onAnswer() {
       hear(isNarrowed(filters) ? null : list.state.serverTotal)
@@ -48,7 +66,7 @@ export function openRegister<
     store,
     logName,
     cursorKey,
-    fetchChanges: (page, changedSince) => fetchPage(filters, { page, changedSince }),
+    fetchChanges,
     take: storeItems,
     async onTaken() {
       hear(null)

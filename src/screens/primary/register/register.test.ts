@@ -208,6 +208,25 @@ describe("a supervisor's register", () => {
 })
 
 describe('a pull of changes', () => {
+  it('begins with the newest page that the list is asking for', async () => {
+    onServer(screening(500))
+    const newest = () =>
+      controls()
+        .requests('/primary-records')
+        .filter(({ query }) => query.per_page === '100' && !query.updated_after)
+    controls().disturb({ path: '/primary-records', delayMs: 100 })
+    const list = register()
+    const listed = list.reload()
+    await vi.waitFor(() => expect(newest()).toHaveLength(1))
+    await list.changes.pullNow()
+    await listed
+    letMinutesPass(10)
+    onServer(screening(-5))
+    await list.changes.pullNow()
+    expect(list.names()).toEqual(['Traveller -5', 'Traveller 500'])
+    expect(newest()).toHaveLength(1)
+  })
+
   it('takes every page of them, whatever the filters, and then only what is newer', async () => {
     const list = register({ gender: 'FEMALE' })
     onServer(screening(500))
