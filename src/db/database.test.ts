@@ -1,10 +1,11 @@
 import { deleteDB, openDB } from 'idb'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { onPageEvent } from '@/core/pageEvents'
-import { storeRevision } from './changes'
+import { onStoreWrites, storeRevision } from './changes'
 import { getCentralDb } from './connection'
 import { makeRecordEnvelope } from './envelope'
 import { keepFinding } from './findings'
+import { noteInTransaction } from './noteInTransaction'
 import {
   dbAtomicWrite,
   dbCount,
@@ -224,6 +225,27 @@ describe('writing', () => {
     })
     const saving = dbPut(STORES.PRIMARY_SCREENINGS, screening({ client_uuid: 'a' }))
     await expect(saving).rejects.toThrow("This device's storage is full. Delete")
+  })
+
+  it('tells of everything that a full device remembers instead of storing it', async () => {
+    const keys = ['a', 'b']
+    for (const client_uuid of keys) await dbPut(STORES.PRIMARY_SCREENINGS, screening({ client_uuid }))
+    const written: unknown[] = []
+    const unfollow = onStoreWrites((writes) => written.push(...(writes.get(STORES.PRIMARY_SCREENINGS) ?? [])))
+    vi.spyOn(IDBTransaction.prototype, 'commit').mockImplementationOnce(function (this: IDBTransaction) {
+      ;(this as unknown as { _abort: (error: string) => void })._abort('QuotaExceededError')
+    })
+    await noteInTransaction([STORES.PRIMARY_SCREENINGS], 'not noted', async (transaction) => {
+      for (const key of keys) {
+        const stored = await transaction.get(STORES.PRIMARY_SCREENINGS, key)
+        transaction.put(STORES.PRIMARY_SCREENINGS, { ...stored!, void_reason: 'noted' })
+      }
+    })
+    unfollow()
+    expect(written).toEqual(keys)
+    expect(await dbGetMany(STORES.PRIMARY_SCREENINGS, keys)).toMatchObject(
+      keys.map((client_uuid) => ({ client_uuid, void_reason: 'noted' })),
+    )
   })
 
   it('writes both records or neither', async () => {

@@ -47,8 +47,10 @@ export async function noteInTransaction<T>(
   } catch (error) {
     const isFull = (error as DOMException | null)?.name === 'QuotaExceededError'
     if (!isFull || !done || !notes.every(({ key, copy }) => copy && found.has(key))) throw error
-    for (const { store, key, copy } of notes) remember(store, found.get(key), copy)
-    noteStoreWrites(new Map(notes.map(({ store, key }) => [store, [key]])))
+    for (const { store, key, copy } of notes) {
+      remember(store, found.get(key), copy)
+      noteStoreWrites(new Map([[store, [key]]]))
+    }
     return done.result
   }
 }
