@@ -16,7 +16,7 @@ import {
 } from './caseFields'
 import { replaceList } from './caseRows'
 import { isName } from './casesOfReferral'
-import { flagOf, storeServerItems, timeOf } from './storeItems'
+import { flagOf, inTimeForm, storeServerItems } from './storeItems'
 
 const STORE = STORES.SECONDARY_SCREENINGS
 
@@ -59,9 +59,8 @@ const isNumeric = (name: string): boolean =>
   ['is_present', 'is_done', 'rank_order', 'confidence', 'primary_temp_value'].includes(name)
 
 function storedValue(name: string, value: unknown): unknown {
-  if (/_(at|datetime)$/.test(name)) return timeOf(value) ?? value
   const isWritten = typeof value === 'boolean' || (typeof value === 'string' && value.trim() !== '')
-  return isWritten && isNumeric(name) ? Number(value) : value
+  return isWritten && isNumeric(name) ? Number(value) : inTimeForm(name, value)
 }
 
 const inStoredForm = <T extends object>(row: T): T =>

@@ -1,6 +1,6 @@
 import type { WriteTransaction } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
-import { timeOf } from './storeItems'
+import { inTimeForm } from './storeItems'
 import { CASE_FIELD_NAMES, CASE_FIELDS, CASE_LISTS, storedEntry, type CaseField } from './caseFields'
 
 /* What a case says, its fields and its lists together, in one form for this device and the server. */
@@ -44,9 +44,7 @@ function rowAsSent(name: SentListName, row: Row): Row {
 function entryOf(field: CaseField, value: unknown): unknown {
   const entry = storedEntry(field, value)
   if (field === 'traveler_gender') return entry ?? 'UNKNOWN'
-  // Servers write times in forms of their own.
-  if (/_(at|datetime)$/.test(field)) return timeOf(entry) ?? entry
-  return CASE_FIELDS[field] === 'number' && entry !== null ? Number(entry) : entry
+  return CASE_FIELDS[field] === 'number' && entry !== null ? Number(entry) : inTimeForm(field, entry)
 }
 
 /** The lists as they are sent. */

@@ -47,3 +47,7 @@ export function timeOf(value: unknown): string | undefined {
   const time = parseRecordTime(value)
   return time ? toRecordTime(time) : undefined
 }
+
+/** An entry that its field's name calls a time, in that form; any other as it is. */
+export const inTimeForm = (field: string, entry: unknown): unknown =>
+  /_(at|datetime)$/.test(field) ? (timeOf(entry) ?? entry) : entry

@@ -645,7 +645,8 @@ it('sends the alert of an ending that came too late, where it fears worse than t
   )
 })
 
-it('tells whoever had typed something of an ending that a list has told first', async () => {
+/** A colleague finishes a case in which somebody else has typed something. */
+async function finishOverTyping() {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
   const late = await examine(second, referral, false)
@@ -656,10 +657,15 @@ it('tells whoever had typed something of an ending that a list has told first', 
   const form = await examine(first, referral, true)
   await finish(first, form, 'ISOLATED_ADMITTED')
   const [there] = casesOf(server.database).where('client_uuid', form.state.caseUuid!)
-  await second(({ storeCaseItems }) => storeCaseItems([caseItem(server.database, there!)]))
+  return { referral, second, late, there: there! }
+}
+
+it('tells whoever had typed something of an ending that a list has told first', async () => {
+  const { referral, second, late, there } = await finishOverTyping()
+  await second(({ storeCaseItems }) => storeCaseItems([caseItem(server.database, there)]))
   expect((await open(second, referral)).state.viewOnly).toBe(true)
   await second(async ({ dbGet, caseNoticesFor, forgetNotice }) => {
-    const held = await dbGet('secondary_screenings', there!.client_uuid)
+    const held = await dbGet('secondary_screenings', there.client_uuid)
     expect(held).toMatchObject({ left_out: { closest_landmark: 'The bridge' } })
     const colleague = findAccount(server.database, 'poe_admin')!
     const notices = caseNoticesFor(colleague.id)
@@ -675,20 +681,11 @@ it('tells whoever had typed something of an ending that a list has told first', 
 })
 
 it('leaves what was typed to be read also where the queue and the form hear of an ending at once', async () => {
-  const referral = refer()
-  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
-  const late = await examine(second, referral, false)
-  await second(async () => {
-    late.state.profile.closest_landmark = 'The bridge'
-    await late.keepDraft()
-  })
-  const form = await examine(first, referral, true)
-  await finish(first, form, 'ISOLATED_ADMITTED')
-  const [there] = casesOf(server.database).where('client_uuid', form.state.caseUuid!)
+  const { second, there } = await finishOverTyping()
   await second(async ({ takeCaseCopy, dbGet }) => {
     const copy = there as unknown as Parameters<typeof takeCaseCopy>[0]
     await Promise.all([takeCaseCopy(copy), takeCaseCopy(copy)])
-    const held = await dbGet('secondary_screenings', there!.client_uuid)
+    const held = await dbGet('secondary_screenings', there.client_uuid)
     expect(held).toMatchObject({ left_out: { closest_landmark: 'The bridge' } })
   })
 })
