@@ -9,6 +9,8 @@ const port = Number(process.env.E2E_PORT ?? 8097)
 // One folder for the runner and its workers, which read this file again.
 process.env.E2E_DATA_DIR ??= mkdtempSync(join(tmpdir(), 'port-health-'))
 
+// A relative path would be looked for among the system's own.
+const FONTCONFIG_FILE = join(import.meta.dirname, 'e2e/fonts.conf')
 const executablePath = process.env.CHROMIUM_PATH || '/usr/bin/chromium'
 const addressOf = (index: number) => `http://localhost:${port + index}`
 
@@ -50,7 +52,7 @@ export default defineConfig<object, PhoneOptions>({
         viewport: { width: 412, height: 915 },
         timezoneId: 'Africa/Kigali',
         clockErrorMs: -2 * HOUR_MS,
-        launchOptions: { executablePath, env: { ...process.env, FONTCONFIG_FILE: 'e2e/fonts.conf' } },
+        launchOptions: { executablePath, env: { ...process.env, FONTCONFIG_FILE } },
       },
     },
   ],
