@@ -26,14 +26,13 @@ export function noteServerTime(serverTime: unknown): void {
 
 /**
  * The time on the server, for whoever has just heard from it and will ask for changes "since": a phone's clock may
- * be hours ahead. A server that hides its clock tells by the latest change that it lists; where those are undated too,
- * this device's clock must do, put right by what the referral queue has told.
+ * be hours ahead. A server that hides its clock tells by the latest change that it lists; null where it lists none.
  */
-export function timeOnServer(listed: readonly { updated_at?: unknown }[]): string {
+export function timeOnServer(listed: readonly { updated_at?: unknown }[]): string | null {
   const date = Date.parse(lastAnswerDate() ?? '')
   const changes = listed.map(({ updated_at }) => parseServerTime(updated_at)?.getTime() ?? -Infinity)
   const time = Number.isNaN(date) ? Math.max(-Infinity, ...changes) : date
-  return time === -Infinity ? serverNow() : toRecordTime(new Date(time))
+  return time === -Infinity ? null : toRecordTime(new Date(time))
 }
 
 const OVERLAP_MS = 60_000

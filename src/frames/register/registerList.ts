@@ -22,6 +22,8 @@ export interface ListSource<Row, Item, Filters> {
     logName: string
     fetchPage: (filters: Filters, request: PageRequest) => Promise<Listed<Item> | null>
     storeItems: (items: readonly Item[]) => Promise<unknown>
+    /** Whether the server has nothing for the filters after this item. */
+    isLast?: (item: Item, filters: Filters) => boolean
   }
   find: (filters: Filters, limit: number, isWanted: () => boolean) => Promise<Found<Row> | null>
   readDamaged: () => Promise<Row[]>
@@ -111,7 +113,8 @@ export function createRegisterList<Row extends { client_uuid: string }, Item, Fi
 
   async function takeOver({ items, total, page, pages }: Listed<Item>): Promise<void> {
     state.serverTotal = total ?? 0
-    state.morePages = (page ?? 1) < (pages ?? 1)
+    const last = items.at(-1)
+    state.morePages = (page ?? 1) < (pages ?? 1) && !(last && source.isLast?.(last, filters))
     nextServerPage += 1
     await source.storeItems(items)
   }

@@ -69,7 +69,7 @@ export function createChangePull<Item extends { updated_at?: unknown }>(source: 
       const answer = await source.fetchChanges(pull.page, pull.since && shortlyBefore(pull.since))
       if (!answer) return false
       const { items } = answer
-      if (pull.page === 1) pull.begun = timeOnServer(items)
+      if (pull.page === 1) pull.begun = timeOnServer(items) ?? serverNow()
       if (items.length) await source.take(items)
       pull.taken += items.length
       // Without a mark everything counts as changed; the newest page is enough to begin with.

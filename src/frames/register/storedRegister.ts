@@ -82,6 +82,8 @@ export interface RegisterSource<
   readFirst: (poe: string | null, limit: number, accept: (record: Kept) => boolean) => Promise<Kept[]>
   /** Null without a usable answer. */
   fetchPage: (filters: Filters, request: PageRequest) => Promise<Listed<Item> | null>
+  /** Whether the server has nothing for the filters after this item. */
+  isLast?: (item: Item, filters: Filters) => boolean
   /** The list shows what is stored, so this comes first. */
   storeItems: (items: readonly Item[]) => Promise<unknown>
 }

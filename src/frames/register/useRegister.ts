@@ -66,7 +66,8 @@ export function useRegister<
   const isFull = computed(() => list.rows.length >= REGISTER_LIST_CAP)
   const found = computed(() => {
     const { all, unheard } = list.matching ?? { all: 0, unheard: 0 }
-    return Math.max(shown.value.length, all, list.serverTotal && list.serverTotal + unheard)
+    // Once all pages are here this device knows better: the server counts whole UTC days.
+    return Math.max(shown.value.length, all, list.morePages ? list.serverTotal + unheard : 0)
   })
   const hasMore = computed(
     () =>

@@ -9,7 +9,6 @@ import { createForm } from '@/frames/form/createForm'
 import { t, tCount, tWith } from '@/i18n/displayLanguage'
 import { enabledColumns } from '@/records/reportTemplates'
 import { transmitReport } from '@/sync/reportTransmission'
-import { serverNow } from '@/sync/serverTime'
 import { currentTemplate, storedTemplate } from '../templateCache'
 import { answerField, buildSubmission, defaultAnswer, reportFaults, type ReportValues } from './reportAnswers'
 import { countLocalScreenings } from './localCounts'
@@ -17,8 +16,8 @@ import { countLocalScreenings } from './localCounts'
 export const REPORT_STEPS = ['Period', 'Fill', 'Notes', 'Review'] as const
 const [PERIOD, FILL, , REVIEW] = [1, 2, 3, 4]
 
-/** Periods are counted in UTC days, as screenings are. A phone's own clock may be wrong by days. */
-export const today = (): string => serverNow().slice(0, 10)
+/** Periods are counted in UTC days, as screenings are. */
+export const today = (): string => new Date().toISOString().slice(0, 10)
 
 const emptyReport = (): ReportValues => ({
   template_id: 0,
@@ -35,7 +34,7 @@ export type TemplateFault = 'invalid' | 'retired' | 'unavailable'
 export function createReportForm() {
   const template = shallowRef<AggregatedTemplate | null>(null)
   const columns = computed(() => enabledColumns(template.value?.columns ?? []))
-  const form = createForm(emptyReport, (values) => reportFaults(values, columns.value, today()))
+  const form = createForm(emptyReport, (values) => reportFaults(values, columns.value))
   const { values } = form
 
   const isLoading = ref(true)

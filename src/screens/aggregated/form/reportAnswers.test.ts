@@ -43,10 +43,9 @@ describe('a period', () => {
     ['2026-03-28', '2026-04-03', 7, undefined],
     ['2026-03-02', '2026-03-01', 0, 'Must be on or after the start date'],
     ['2026-03-02', '', 0, 'Required'],
-    ['2026-04-03', '2026-04-04', 2, 'This day has not come yet'],
   ])('from %s to "%s" covers %s days', (from, to, days, fault) => {
     expect(daysCovered(from, to)).toBe(days)
-    expect(reportFaults(report(from, to), [], '2026-04-03').period_end).toBe(fault)
+    expect(reportFaults(report(from, to), []).period_end).toBe(fault)
   })
 })
 

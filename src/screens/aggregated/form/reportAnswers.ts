@@ -57,13 +57,11 @@ export function answerFault(column: TemplateColumn, answer: Answer | undefined):
 export function reportFaults(
   { period_start: from, period_end: to, answers }: ReportValues,
   columns: readonly TemplateColumn[],
-  today: string,
 ): Messages {
   const faults: Messages = {}
   if (!from) faults.period_start = t('Required')
   if (!to) faults.period_end = t('Required')
   else if (from > to) faults.period_end = t('Must be on or after the start date')
-  else if (to > today) faults.period_end = t('This day has not come yet')
   for (const column of columns)
     faults[answerField(column.column_key)] = answerFault(column, answers[column.column_key])
   return faults

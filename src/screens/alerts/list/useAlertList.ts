@@ -37,7 +37,7 @@ export function useAlertList(isAtTop: () => boolean) {
   let page = 1
   /** The period whose alerts the server has answered. */
   const answered = ref<Period | null>(null)
-  /** How many alerts the server has of it. */
+  /** How many alerts the server has; null where it was asked for more days than are shown. */
   const total = ref<number | null>(null)
   let running: { period: Period; stop: AbortController; done: Promise<void> } | null = null
 
@@ -88,7 +88,7 @@ export function useAlertList(isAtTop: () => boolean) {
     if (!listed) return
     const { items, page: at = 1, pages = 1, total: all } = listed
     answered.value = asked
-    total.value = all ?? null
+    total.value = asked === 'all' ? (all ?? null) : null
     page = number
     if (page === 1) toldAt.value = askedAt
     hasMore.value = at < pages

@@ -78,7 +78,8 @@ export const periodRange = (
   now?: Date,
 ): PeriodRange => (period === 'custom' ? daysRange(from, from && to) : namedPeriod(period, now))
 
-export const requestDates = (filters: RegisterFilters, now?: Date) => requestDays(periodRange(filters, now))
+export const requestDates = (filters: RegisterFilters, now?: Date) =>
+  requestDays(periodRange(filters, now), filters.period === 'custom')
 
 /** The filters as the server's register takes them. */
 export function filterQuery(filters: RegisterFilters) {

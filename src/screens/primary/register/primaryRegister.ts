@@ -1,8 +1,9 @@
 import { dbWalkIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
+import { isBefore } from '@/frames/register/registerPeriods'
 import { createStoredRegister } from '@/frames/register/storedRegister'
 import { storeScreeningItems } from '@/records/screeningCopy'
-import { filterTest, isNarrowed, NO_FILTERS, traitsOf, type RegisterFilters } from './filters'
+import { filterTest, isNarrowed, NO_FILTERS, periodRange, traitsOf, type RegisterFilters } from './filters'
 import { toRegisterEntry } from './registerEntry'
 import { fetchServerPage } from './serverRegister'
 
@@ -33,5 +34,6 @@ export const primaryRegister = createStoredRegister({
   readFirst: (_poe, limit, accept) =>
     dbWalkIndex(STORES.PRIMARY_SCREENINGS, { index: 'captured_at', direction: 'prev', limit, accept }),
   fetchPage: fetchServerPage,
+  isLast: ({ captured_at }, filters) => isBefore(periodRange(filters), captured_at),
   storeItems: storeScreeningItems,
 })

@@ -168,16 +168,23 @@ it('counts what has come of all records until everything is there', async () => 
   expect(remarks()).toEqual(['Not complete: the server has given 1,100 of 1,400 records.'])
 })
 
-it.each([3, -3])('hears of new travellers on a phone whose clock is %i hours ahead', async (hours) => {
-  const rows = items(1)
-  serverLists(() => rows)
-  const now = Date.now()
-  vi.useFakeTimers({ toFake: ['Date'], now: now + hours * HOUR_MS })
-  const { report, shown } = await openScreen(SCREENINGS)
-  rows.unshift({ ...rows[0]!, client_uuid: 'new', updated_at: toRecordTime(new Date(now)) })
-  await report.loadReport()
-  expect(shown()).toEqual(['new', 's0'])
-})
+it.each([
+  [3, 1],
+  [-3, 1],
+  [3, 0],
+])(
+  'hears of a new traveller on a phone whose clock is %i hours ahead, after %i others',
+  async (hours, others) => {
+    const rows = items(others)
+    serverLists(() => rows)
+    const now = Date.now()
+    vi.useFakeTimers({ toFake: ['Date'], now: now + hours * HOUR_MS })
+    const { report, shown } = await openScreen(SCREENINGS)
+    rows.unshift({ ...items(1)[0]!, client_uuid: 'new', updated_at: toRecordTime(new Date(now)) })
+    await report.loadReport()
+    expect(shown()).toEqual(['new', ...items(others).map(({ client_uuid }) => client_uuid)])
+  },
+)
 
 it('reads and fetches a longer period when it is chosen, and the paper waits for it', async () => {
   await held('old', { captured_at: daysAgo(60) })

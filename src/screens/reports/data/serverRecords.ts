@@ -7,7 +7,7 @@ import { nowTimestamp, toRecordTime } from '@/core/recordTime'
 import { dbGet, dbPut } from '@/db/operations'
 import { STORES, type StoreName } from '@/db/schema'
 import { takenKey } from '@/frames/register/serverChanges'
-import { shortlyBefore, timeOnServer } from '@/sync/serverTime'
+import { serverClock, shortlyBefore, timeOnServer } from '@/sync/serverTime'
 import { utcDay } from './period'
 
 /* Which of the server's records this device has, and how it gets the others. */
@@ -50,6 +50,9 @@ export interface Fetching {
   /** Their state is the server's at this time. */
   asOf: string | null
 }
+
+/** Where the server tells no time this device's clock must do, less a day by which it may be ahead. */
+const dayBefore = () => toRecordTime(new Date(Math.min(Date.now(), serverClock()) - DAY_MS))
 
 interface Page<Item> {
   items: Item[]
@@ -132,7 +135,7 @@ export function createServerRecords<Item extends { client_uuid?: string; updated
       for (;;) {
         const answer = wanted.isWanted() ? await ask(user, pull) : null
         if (!answer) return null
-        if (pull.page === 1) pull.begun = timeOnServer(answer.items)
+        if (pull.page === 1) pull.begun = timeOnServer(answer.items) ?? dayBefore()
         if (answer.items.length) hasRoom = (await take(answer.items)) && hasRoom
         taken.mark ??= pull.begun
         pull.page += 1
