@@ -77,19 +77,21 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
     notify: (result: AlertWriteResult) => void = () => {},
   ): Promise<AlertWriteResult> {
     const followup = file?.followups?.find((each) => isOfFollowup({ path }, each.id))
+    const actor_name = nameOfActingUser()
     const seen = {
       alert: file?.alert
         ? Object.fromEntries(SEEN_FIELDS.map((field) => [field, file.alert![field]]))
         : undefined,
       followup: followup && { status: followup.status },
       outcome: file?.case_outcome ?? null,
-      times: file ? timesDone(file, shows) : undefined,
+      times: file ? timesDone(file, { shows, actor_name }) : undefined,
     }
     const made: AlertWrite = {
       method,
       path,
       body,
       uid: actingUser(),
+      actor_name,
       kind,
       alert_id: id,
       alert_uuid: file?.alert?.client_uuid,

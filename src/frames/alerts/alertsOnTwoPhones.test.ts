@@ -16,7 +16,7 @@ const send = globalThis.fetch
 vi.mock('@/ui/toast', () => ({ tavrinToast: async () => {} }))
 vi.mock('@/services/callNotifier', () => ({ callNotifier: async () => {} }))
 
-const SUPERVISOR = { id: 3, role_key: 'DISTRICT_SUPERVISOR' }
+const SUPERVISOR = { id: 3, role_key: 'DISTRICT_SUPERVISOR', full_name: 'Dela Marrick' }
 const NATIONAL = { id: 1, role_key: 'NATIONAL_ADMIN' }
 
 const load = async () => ({
@@ -344,6 +344,22 @@ it('adds a finding to the outcome that a colleague has recorded meanwhile, and u
     clinical_outcome: 'RECOVERED',
   })
 })
+
+it.each(['before', 'after'] as const)(
+  "adds an outcome to a colleague's note where the network was lost %s it had arrived",
+  async (drop) => {
+    const id = await raise('noted meanwhile')
+    const mine = await takePhone(SUPERVISOR)
+    const alert = await mine.open(id)
+    server.controls!.disturb({ path: '/case-outcome', drop })
+    await mine.use(() => alert.recordOutcome({ clinical_outcome: 'RECOVERED' }))
+    const notes = 'Family informed'
+    await judge(id, { ...(await caseFile(id)).case_outcome, notes })
+    await mine.reconnect()
+    expect([mine.left(), mine.refusals()]).toEqual([0, []])
+    expect((await caseFile(id)).case_outcome).toMatchObject({ clinical_outcome: 'RECOVERED', notes })
+  },
+)
 
 it('writes over no outcome that a server in trouble did not show before', async () => {
   const id = await raise('judged unseen')

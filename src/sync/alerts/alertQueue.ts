@@ -37,6 +37,8 @@ export interface AlertWrite {
   body: object
   /** Who made it, and as whom it is sent, whoever is signed in by then. */
   uid: number
+  /** His name on timelines. */
+  actor_name?: string | null
   kind: AlertWriteKind
   alert_id: number
   /** Whom the numbers in the path meant: a restored server gives them out anew. */
@@ -46,7 +48,7 @@ export interface AlertWrite {
   alert_name?: string
   /** What its author had before him: nobody takes back what he has not seen. */
   seen?: Omit<AlertChange, 'event'> & {
-    /** How often the same had been done to the alert, by its timeline. */
+    /** How often he had done the same to the alert, by its timeline. */
     times?: number
   }
   /** What the alert looks like with it, until the server's own view says so. */

@@ -166,7 +166,7 @@ const DECISIONS: Partial<Record<AlertWriteKind, Decision>> = {
     ],
   },
   'outcome.record': {
-    isSo: ({ outcome: { own, there } }) => !outcomeChanges(there, own).length,
+    isSo: ({ outcome: { before, own, there } }) => !outcomeChanges(there, merge(before, own, there)).length,
     objections: [
       [isContradicted, 'Somebody else has recorded an outcome meanwhile. Look at it before you change it.'],
     ],
@@ -185,9 +185,15 @@ export function missingNote({ kind, body }: AlertWrite, file: CaseFile | null | 
   return note && file?.alert?.close_reason_text?.trim() !== note ? note : null
 }
 
-/** How often an alert has seen what a change of this kind notes on its timeline. */
-export const timesDone = ({ timeline }: CaseFile, shows: AlertWrite['shows']): number =>
-  timeline?.filter(({ event_code }) => event_code && event_code === shows?.event?.event_code).length ?? 0
+/** How often the author of a change has done the same to the alert. What a timeline gives no name may be his. */
+export const timesDone = (
+  { timeline }: CaseFile,
+  { shows, actor_name: author }: Pick<AlertWrite, 'shows' | 'actor_name'>,
+): number =>
+  timeline?.filter(
+    ({ event_code, actor_name }) =>
+      event_code && event_code === shows?.event?.event_code && (!actor_name || actor_name === author),
+  ).length ?? 0
 
 /** What the close wizard records belongs to its closing: it stands or falls with it. */
 const isProposed = ({ body }: AlertWrite): boolean => (body as CaseOutcome).source === 'WIZARD'
@@ -197,7 +203,7 @@ function objectionTo(write: AlertWrite, file: CaseFile, all: Compared): string |
   // It is closed already, or open again: the server's own answer says more.
   if (own.status && isClosed(own) === isClosed(there)) return null
   // It had arrived, and a colleague who saw it has put things back as they were.
-  if (write.was_sent && timesDone(file, write.shows) > (write.seen?.times ?? Infinity))
+  if (write.was_sent && timesDone(file, write) > (write.seen?.times ?? Infinity))
     return 'Somebody else has decided otherwise meanwhile: look at the alert first.'
   const { objections } = DECISIONS[isProposed(write) ? 'close' : write.kind] ?? {}
   return objections?.find(([test]) => test(all))?.[1] ?? null
