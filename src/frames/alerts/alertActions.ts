@@ -40,6 +40,8 @@ type Address = [method: AlertWrite['method'], path: string]
 interface Effects extends WriteTexts, Pick<AlertWrite, 'shows' | 'along'> {
   /** What the officer had before him, where that is not what is shown now. */
   file?: CaseFile | null
+  /** The follow-ups over which he closes the alert. */
+  blockers?: AlertFollowup['id'][]
 }
 
 interface ChangedAlert {
@@ -73,7 +75,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
     kind: AlertWriteKind,
     [method, path]: Address,
     body: object,
-    { shows, along, file = caseFileNow(), ...texts }: Effects = {},
+    { shows, along, blockers, file = caseFileNow(), ...texts }: Effects = {},
     notify: (result: AlertWriteResult) => void = () => {},
   ): Promise<AlertWriteResult> {
     const followup = file?.followups?.find((each) => isOfFollowup({ path }, each.id))
@@ -85,6 +87,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
       followup: followup && { status: followup.status },
       outcome: file?.case_outcome ?? null,
       times: file ? timesDone(file, { shows, actor_name }) : undefined,
+      blockers,
     }
     const made: AlertWrite = {
       method,
@@ -136,8 +139,9 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
     /** With an outcome that is recorded first. Refused for its own sake, it does not keep the alert open. */
     close: (request: CloseRequest = {}, outcome?: CaseOutcome | null) => {
       const file = caseFileNow()
+      const blockers = request.override_blocking_followups ? file?.blockers?.map(({ id }) => id) : undefined
       // Both are kept before either is answered: the page may end meanwhile. They go one after the other.
-      if (outcome) void actions.recordOutcome(outcome, { isWithNext: true })
+      if (outcome) void actions.recordOutcome(outcome, { isWithNext: true, blockers })
       const close_category = request.close_category ?? null
       const close_note = request.close_note ?? null
       const override = request.override_blocking_followups && {
@@ -166,6 +170,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
           },
           along: outcome ?? undefined,
           file,
+          blockers,
           done: t('Alert closed.'),
           failed: t('Close failed.'),
         },
@@ -287,7 +292,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
         { shows: { followup: { status: resolution } }, done: t('Blocker resolved.') },
       ),
 
-    recordOutcome: (outcome: CaseOutcome, { isWithNext }: Pick<WriteTexts, 'isWithNext'> = {}) =>
+    recordOutcome: (outcome: CaseOutcome, closing: Pick<Effects, 'isWithNext' | 'blockers'> = {}) =>
       act('outcome.record', onAlert('POST', 'case-outcome'), outcome, {
         shows: {
           outcome,
@@ -298,7 +303,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
           },
         },
         done: t('Outcome recorded.'),
-        isWithNext,
+        ...closing,
       }),
 
     postComment: (

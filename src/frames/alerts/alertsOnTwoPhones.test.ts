@@ -441,6 +441,17 @@ it.each<
     { alert: { status: 'OPEN' } },
   ],
   [
+    'a closing over a blocker, after another was added,',
+    [addBlocker],
+    (alert) =>
+      alert.close(
+        { override_blocking_followups: 1, override_reason: 'Nobody sat near him on the whole way' },
+        { clinical_outcome: 'RECOVERED', source: 'WIZARD' },
+      ),
+    [(id) => ask('POST', `/alerts/${id}/followups`, { client_uuid: 'f-later', blocks_closure: true }, 3)],
+    { alert: { status: 'OPEN' }, case_outcome: null },
+  ],
+  [
     'a PHEIC, after a closing,',
     [],
     (alert) => alert.declarePheic('Second country'),

@@ -50,6 +50,8 @@ export interface AlertWrite {
   seen?: Omit<AlertChange, 'event'> & {
     /** How often he had done the same to the alert, by its timeline. */
     times?: number
+    /** The follow-ups that held it open, where he closes it over them. */
+    blockers?: AlertFollowup['id'][]
   }
   /** What the alert looks like with it, until the server's own view says so. */
   shows?: AlertChange

@@ -38,6 +38,8 @@ interface Compared {
   alert: Sides<Partial<AlertView>>
   outcome: Sides<OutcomeForm>
   followup: Sides<Partial<AlertFollowup>>
+  /** He closes the alert over its blockers, and it has got one since that he has not seen. */
+  isHeldSince: boolean
 }
 interface Sides<T> {
   before: T
@@ -47,6 +49,7 @@ interface Sides<T> {
 
 function compared({ uid, seen, shows, along, followup_uuid, path }: AlertWrite, file: CaseFile): Compared {
   const alert = file.alert ?? {}
+  const closedOver = seen?.blockers
   const followup = file.followups?.find(({ id, client_uuid }) =>
     followup_uuid ? client_uuid === followup_uuid : isOfFollowup({ path }, id),
   )
@@ -60,6 +63,10 @@ function compared({ uid, seen, shows, along, followup_uuid, path }: AlertWrite, 
       there: outcomeForm(file.case_outcome),
     },
     followup: { before: seen?.followup ?? {}, own: shows?.followup ?? {}, there: followup ?? {} },
+    isHeldSince: Boolean(
+      closedOver &&
+      file.blockers?.some((each) => each.created_by_user_id !== uid && !closedOver.includes(each.id)),
+    ),
   }
 }
 
@@ -130,6 +137,10 @@ const DECISIONS: Partial<Record<AlertWriteKind, Decision>> = {
       [
         hasRisen,
         'The alert has been escalated meanwhile, or a PHEIC declared. It was not closed: look at it first.',
+      ],
+      [
+        ({ isHeldSince }) => isHeldSince,
+        'Another blocker has been added to the alert meanwhile. It was not closed: look at it first.',
       ],
       [
         (all) => isContradicted(all) || isOtherwise(all.outcome, ...VERDICT),
