@@ -404,6 +404,8 @@ const declarePheic = (id: number) => ask('POST', `/alerts/${id}/pheic-declare`, 
 const judge = (id: number, outcome: object) => ask('POST', `/alerts/${id}/case-outcome`, outcome)
 const reassign = (id: number, owner_user_id: number) =>
   ask('POST', `/alerts/${id}/reassign`, { owner_user_id })
+const beginFollowup = async (id: number) =>
+  ask('PATCH', `/alert-followups/${(await caseFile(id)).followups[0].id}`, { status: 'IN_PROGRESS' })
 
 it.each<
   [
@@ -464,6 +466,14 @@ it.each<
     (alert) => alert.declarePheic('Second country'),
     [(id) => judge(id, { lab_status: 'NEGATIVE' })],
     { alert: { routed_to_level: 'DISTRICT' } },
+  ],
+  [
+    'a follow-up found needless',
+    [addBlocker],
+    (alert) =>
+      alert.resolveBlocker(alert.blockers[0]!.id!, { resolution: 'NOT_APPLICABLE', reason: 'Sat alone' }),
+    [beginFollowup],
+    { followups: [{ status: 'IN_PROGRESS' }] },
   ],
   [
     'a reopening',

@@ -120,6 +120,13 @@ const FOLLOWUP: Decision = {
       ({ followup }) => !isOwed(followup.there) && isOtherwise(followup, 'status'),
       'Somebody else has finished this follow-up meanwhile.',
     ],
+    [
+      ({ followup }) =>
+        followup.own.status === 'NOT_APPLICABLE' &&
+        followup.there.status === 'IN_PROGRESS' &&
+        isNews(followup, 'status'),
+      'Somebody else has begun this follow-up meanwhile: look at it first.',
+    ],
   ],
 }
 
