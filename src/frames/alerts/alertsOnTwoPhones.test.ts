@@ -468,6 +468,13 @@ it.each<
     { alert: { routed_to_level: 'DISTRICT' } },
   ],
   [
+    'a confirmation, after a negative result,',
+    [],
+    (alert) => alert.recordOutcome({ case_classification: 'CONFIRMED' }),
+    [(id) => judge(id, { lab_status: 'NEGATIVE' })],
+    { case_outcome: { case_classification: null, lab_status: 'NEGATIVE' } },
+  ],
+  [
     'a follow-up found needless',
     [addBlocker],
     (alert) =>

@@ -95,6 +95,11 @@ const isContradicted: Test = ({ outcome: { before, own, there } }) =>
   contradictions(before, own, there).length > 0
 const speaksAgainst = ({ case_classification, lab_status }: OutcomeForm): boolean =>
   case_classification === 'DISCARDED' || lab_status === 'NEGATIVE'
+const isTwofold = (outcome: OutcomeForm): boolean =>
+  speaksAgainst(outcome) && (outcome.case_classification === 'CONFIRMED' || outcome.lab_status === 'POSITIVE')
+/** Laid together, the two outcomes would say of one traveller that he is a case and that he is none. */
+const isTornBetween: Test = ({ outcome: { before, own, there } }) =>
+  isTwofold(merge(before, own, there)) && !isTwofold(own) && !isTwofold(there)
 
 interface Decision {
   /** It is so already: what comes again after a lost answer meets its own success, or a colleague was quicker. */
@@ -186,7 +191,10 @@ const DECISIONS: Partial<Record<AlertWriteKind, Decision>> = {
   'outcome.record': {
     isSo: ({ outcome: { before, own, there } }) => !outcomeChanges(there, merge(before, own, there)).length,
     objections: [
-      [isContradicted, 'Somebody else has recorded an outcome meanwhile. Look at it before you change it.'],
+      [
+        (all) => isContradicted(all) || isTornBetween(all),
+        'Somebody else has recorded an outcome meanwhile. Look at it before you change it.',
+      ],
     ],
   },
   'followup.update': FOLLOWUP,
