@@ -46,7 +46,7 @@ it('tells of refused changes to alerts together, by name, once, and takes no fie
   const field = document.querySelector('input')!
   field.focus()
   refuse(41, 'Jane Doe · A-41', 'It has been reopened.')
-  refuse(42, 'Ada Merrow · A-42', 'It has been escalated.')
+  for (let count = 0; count < 50; count += 1) refuse(42, 'Ada Merrow · A-42', 'It has been escalated.')
   refuse(43, 'Bela Corrin · A-43', 'Not for him.', 9)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(said).toEqual([])

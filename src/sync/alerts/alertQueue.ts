@@ -165,8 +165,12 @@ export function readQueuedWrite(id: string): QueuedAlertWrite | undefined {
   return queue.value.find((write) => write.id === id)
 }
 
+/** None is dropped before its author has been told of it. */
 export const noteRefusal = (write: QueuedAlertWrite, reason: string): boolean =>
-  refused.change((held) => [{ ...write, reason }, ...held].slice(0, MOST_REFUSED))
+  refused.change((held) => [
+    { ...write, reason },
+    ...held.filter(({ is_told }, at) => !is_told || at < MOST_REFUSED),
+  ])
 
 export const noteTold = (told: readonly RefusedAlertWrite[]): boolean =>
   refused.change((held) =>
