@@ -58,13 +58,16 @@ export async function readStoredAlerts(user: ScopedUser, firstDay?: string): Pro
   return shownTo(user, stored as unknown as AlertView[])
 }
 
+/** The `client_uuid` of an alert's case, by which the registers of this device know it. */
+export const caseUuidOf = ({ secondary_case_client_uuid, secondary_case }: AlertView) =>
+  secondary_case_client_uuid ?? secondary_case?.client_uuid
+
 /** In the device's own terms: here an alert names its case by the `client_uuid`. */
 const storedForm = (alert: AlertView) =>
   ({
     ...alert,
     server_id: alert.id,
-    secondary_screening_id:
-      alert.secondary_case_client_uuid ?? alert.secondary_case?.client_uuid ?? alert.secondary_screening_id,
+    secondary_screening_id: caseUuidOf(alert) ?? alert.secondary_screening_id,
   }) as unknown as CaseAlert
 
 /** Keeps what the server has shown for work without a network. */
