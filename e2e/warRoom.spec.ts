@@ -21,8 +21,11 @@ test('an alert is taken without a network and closed once nothing holds it open'
 
   await page.getByRole('button', { name: 'Close case' }).click()
   await page.getByRole('button', { name: 'Resolved — recovered' }).click()
-  await page.getByRole('button', { name: 'Done', exact: true }).click()
-  await page.getByRole('button', { name: 'All clear → confirm' }).click()
+  await page.getByRole('button', { name: 'N/A', exact: true }).click()
+  const onwards = page.getByRole('button', { name: 'All clear → confirm' })
+  await expect(onwards).toBeVisible()
+  await expect(page.getByText('NOT APPLICABLE')).toBeVisible()
+  await onwards.click()
   await expect(page.getByText('Clinically managed')).toBeVisible()
   await page.waitForTimeout(600) // the button is deaf to the second of two taps
   await page.getByRole('button', { name: 'Confirm — close alert' }).click()
