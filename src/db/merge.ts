@@ -67,11 +67,17 @@ export function isSame(one: unknown, other: unknown): boolean {
   )
 }
 
-/** The fields that differ between the two, with those that belong to them. */
-export function changedFields(base: object | null | undefined, mine: object): string[] {
+/**
+ * The fields that differ between the two, with those that belong to them. An entry that is in `theirs` too goes alone:
+ * what they hold beside it belongs to it.
+ */
+export function changedFields(base: object | null | undefined, mine: object, theirs?: object): string[] {
   const [was, is] = [(base ?? {}) as Fields, mine as Fields]
   const changed = fieldsOf(was, is).filter((field) => !isSame(was[field], is[field]))
-  const together = changed.flatMap((field) => UNITS.find((unit) => unit.includes(field)) ?? [field])
+  const isShared = (field: string) => theirs && isSame(is[field], (theirs as Fields)[field])
+  const together = changed.flatMap(
+    (field) => (!isShared(field) && UNITS.find((unit) => unit.includes(field))) || [field],
+  )
   return [...new Set(together)].filter((field) => field in was || field in is)
 }
 
@@ -112,7 +118,7 @@ export function merge<T extends object>(base: object | null | undefined, mine: T
   const [was, own, other] = [(base ?? {}) as Fields, mine as Fields, theirs as Fields]
   const merged: Fields = { ...other }
   for (const field of OWN_FIELDS) if (field in own) merged[field] = own[field]
-  const changed = changedFields(was, own)
+  const changed = changedFields(was, own, other)
   const lists = Object.keys(own).filter((field) => Array.isArray(own[field]) && field in other)
   for (const field of new Set([...changed, ...lists])) {
     if (isGraver(was[field], own[field], other[field])) continue
@@ -137,7 +143,7 @@ export function withArrived(base: object, sent: object, theirs: object): object 
 
 /** What both sides have changed, each to something else, and `mine` holds. */
 export const contradictions = (base: object | null | undefined, mine: object, theirs: object): string[] =>
-  changedFields(base, mine).filter((field) => {
+  changedFields(base, mine, theirs).filter((field) => {
     const [was, own, other] = [base ?? {}, mine, theirs].map((record) => (record as Fields)[field])
     if (isGraver(was, own, other)) return false
     const parts = partsOf(was, own, other)

@@ -12,6 +12,7 @@ import { openPhone } from '@/testing/phones'
 import type { CaseTravelCountry } from '@/db/recordTypes'
 import type { CaseFormHost } from './caseFormHost'
 import type { CaseForm } from './createCaseForm'
+import type { ProfileForm } from './profile/profileForm'
 
 const load = async () => ({
   ...(await import('@/sync/engine')),
@@ -468,18 +469,21 @@ it('brings the findings of a finished case to those of a colleague as soon as th
   )
 })
 
+const enter = (phone: Phone, form: CaseForm, fields: Partial<ProfileForm>) =>
+  phone(async () => {
+    Object.assign(form.state.profile, fields)
+    await form.saveStep1AndNext()
+    await uploadsEnd(form)
+  })
+const heard = (phone: Phone, username: string) =>
+  phone(async ({ caseNoticesFor }) => caseNoticesFor(findAccount(server.database, username)!.id))
+
 it('lays no saved entry over what a colleague has made of it since', async () => {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
-  const enter = (phone: Phone, form: CaseForm, number: string) =>
-    phone(async () => {
-      form.state.profile.phone_number = number
-      await form.saveStep1AndNext()
-      await uploadsEnd(form)
-    })
   const early = await examine(first, referral, true)
-  await enter(first, early, '0991 234 567')
-  await enter(second, await open(second, referral), '0991 234 999')
+  await enter(first, early, { phone_number: '0991 234 567' })
+  await enter(second, await open(second, referral), { phone_number: '0991 234 999' })
   // The page was closed without a word, and opened again.
   expect((await open(first, referral)).state.profile.phone_number).toBe('+999991234999')
   // Or it stood open all the time.
@@ -488,6 +492,20 @@ it('lays no saved entry over what a colleague has made of it since', async () =>
     await uploadsEnd(early)
   })
   expect(early.state.profile.phone_number).toBe('+999991234999')
+})
+
+it('leaves a document its number and a place its village when a colleague has chosen the same', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const form = await examine(first, referral, false)
+  const late = await open(second, referral)
+  const chosen = { travel_document_type: 'PASSPORT', home_district_id: 3 }
+  const whole = { ...chosen, travel_document_number: 'P1234567', home_ta_id: 31, home_village_id: 312 }
+  await enter(first, form, whole)
+  await enter(second, late, chosen)
+  expect(casesOf(server.database).where('client_uuid', form.state.caseUuid!)).toMatchObject([whole])
+  expect(late.state.profile).toMatchObject(whole)
+  expect(await heard(second, 'poe_admin')).toEqual([])
 })
 
 it('writes over nothing of a colleague when a case is sent again that nobody has changed here', async () => {
@@ -545,8 +563,6 @@ it.each(['first', 'last'])('lets no "No" delete what a colleague found who is he
   // Only the one whose answer gave way hears of it, and may take it back.
   const again = await open(other, referral)
   expect(again.state.symptoms.bleeding).toMatchObject({ is_present: 1 })
-  const heard = (phone: Phone, username: string) =>
-    phone(async ({ caseNoticesFor }) => caseNoticesFor(findAccount(server.database, username)!.id))
   const found = (await heard(other, officers[1])).filter(({ kind }) => kind === 'found')
   expect(found).toMatchObject([{ found: ['bleeding', CONTACT] }])
   expect(await heard(finder, officers[0])).not.toContainEqual(expect.objectContaining({ kind: 'found' }))
