@@ -508,6 +508,24 @@ it('leaves a document its number and a place its village when a colleague has ch
   expect(await heard(second, 'poe_admin')).toEqual([])
 })
 
+it.each([
+  ['another number', '0991 234 999', [{ kind: 'contradicted' }]],
+  ['the same one', '+999 991 234 567', []],
+])('tells whoever had typed a number that a colleague has saved %s since', async (_what, theirs, notices) => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const form = await examine(first, referral, false)
+  const late = await open(second, referral)
+  const phone_number = '0991 234 567'
+  await second(async () => {
+    Object.assign(late.state.profile, { phone_number })
+    await late.keepDraft()
+  })
+  await enter(first, form, { phone_number: theirs })
+  expect((await open(second, referral)).state.profile).toMatchObject({ phone_number })
+  expect(await heard(second, 'poe_admin')).toMatchObject(notices)
+})
+
 it('writes over nothing of a colleague when a case is sent again that nobody has changed here', async () => {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]

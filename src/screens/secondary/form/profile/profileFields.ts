@@ -18,7 +18,10 @@ function splitFullName(fullName: string): Pick<SecondaryCase, 'surname' | 'first
   return { surname: surname || null, first_names: words.join(' ') || null }
 }
 
-export function profileToCase({ profile, otherPurpose }: CaseFormState): Partial<SecondaryCase> {
+export function profileToCase({
+  profile,
+  otherPurpose,
+}: Pick<CaseFormState, 'profile' | 'otherPurpose'>): Partial<SecondaryCase> {
   const fields = CASE_FIELD_NAMES.filter((field) => isInProfile(field, profile))
   const { purpose_of_travel: purpose, arrival_datetime_input: arrival } = profile
   return {
@@ -70,7 +73,7 @@ const reading = (value: unknown): number | null =>
   value === null || value === '' || !Number.isFinite(Number(value)) ? null : Number(value)
 
 /** The only reading that this form takes; the others stay as they are stored. */
-export function temperatureToCase({ vitals }: CaseFormState): Partial<SecondaryCase> {
+export function temperatureToCase({ vitals }: Pick<CaseFormState, 'vitals'>): Partial<SecondaryCase> {
   const temperature_value = reading(vitals.temperature_value)
   return {
     temperature_value,

@@ -1,10 +1,11 @@
 import { markRaw } from 'vue'
 import { readJson, removeKey, writeJson } from '@/core/storage'
-import { foundSince, isSame, merge } from '@/db/merge'
+import { contradictions, foundSince, isSame, merge } from '@/db/merge'
 import { plainCopy } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
-import { noteFound } from '@/sync/caseNotices'
+import { noteForOfficer, noteFound } from '@/sync/caseNotices'
 import type { CaseFormState } from '../caseFormState'
+import { profileToCase, temperatureToCase } from '../profile/profileFields'
 import type { ProfileForm } from '../profile/profileForm'
 
 /** What officers typed and did not save, kept with the case until it is finished, for each of them alone. */
@@ -83,10 +84,19 @@ export function holdShown(state: CaseFormState): void {
   state.shown = markRaw(formNow(state))
 }
 
+/** Profile and reading as a case says them, whichever way they were typed. */
+const entered = (form: FormDraft) => ({ ...profileToCase(form), ...temperatureToCase(form) })
+
 /** Shows `fresh` with everything on top that was changed from one state of the form to another. */
 export function layOver(state: CaseFormState, fresh: FormDraft, from: object | null, to: FormDraft): void {
   const merged = merge(from, to, fresh)
-  if (state.caseUuid) noteFound(state.caseUuid, state.officerId, foundSince(to, merged))
+  const { caseUuid, officerId: userId } = state
+  if (caseUuid) {
+    noteFound(caseUuid, userId, foundSince(to, merged))
+    // His next save replaces what a colleague has entered since.
+    if (contradictions(entered({ ...fresh, ...from }), entered(merged), entered(fresh)).length)
+      noteForOfficer({ kind: 'contradicted', caseUuid, userId })
+  }
   // Where nothing changes, no row moves under the officer's finger.
   if (!isSame(merged, formNow(state))) applyDraft(state, plainCopy(merged))
   state.shown = markRaw(fresh)
