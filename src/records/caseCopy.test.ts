@@ -51,6 +51,10 @@ it('follows a case to the disposition of another phone, and asks for the rest of
   const finished = { case_status: 'DISPOSITIONED', risk_level: 'CRITICAL' } as const
   await storeCaseItems([listed({ record_version: 6, ...finished })])
   expect(await stored()).toMatchObject({ ...finished, is_partial: true, officer_notes: 'Seen' })
+  // Both phones may have written the same version.
+  await dbPut(STORE, own())
+  await storeCaseItems([listed(finished)])
+  expect(await stored()).toMatchObject({ ...finished, is_partial: true })
 })
 
 it('lays a whole copy over the stored case: what the answer leaves out stays', async () => {

@@ -14,6 +14,7 @@ import {
   type CaseField,
   type CaseListName,
 } from './caseFields'
+import { isFinished } from './caseOutcome'
 import { replaceList } from './caseRows'
 import { isName } from './casesOfReferral'
 import { flagOf, inTimeForm, storeServerItems } from './storeItems'
@@ -74,9 +75,13 @@ export function readCase<T extends object>(answer: T): T {
   return read
 }
 
-/** The server has changed a case since this device last heard of it. */
-const isNews = (item: Pick<CaseItem, 'record_version'>, stored: StoredCase): boolean =>
-  (Number(item.record_version) || 0) > (stored.server_version ?? stored.last_synced_record_version ?? 0)
+/**
+ * The server has changed a case since this device last heard of it. Two phones may write the same version: an ending
+ * is news in any.
+ */
+const isNews = (item: Pick<CaseItem, 'record_version' | 'case_status'>, stored: StoredCase): boolean =>
+  (Number(item.record_version) || 0) > (stored.server_version ?? stored.last_synced_record_version ?? 0) ||
+  (isFinished(item as StoredCase) && !isFinished(stored))
 
 /** What a case hangs on: the names that this device knows stay. */
 function linksOf(item: CaseItem, stored: StoredCase | undefined) {
