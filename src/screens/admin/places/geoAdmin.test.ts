@@ -69,5 +69,8 @@ it('changes no place that has got the number of the one that was seen', async ()
   const form = { ...blankGeoForm(), ...poeFormOf(seen), name: 'Hill Gate' }
   expect(await admin.saveGeoEntity('poe', form, seen)).toBeNull()
   expect(poes.get(seen.id)).toMatchObject({ poe_name: poe.poe_name })
+  // Of the same name it is the same place under a new code.
+  expect(await admin.rowToEdit(poe)).toMatchObject({ poe_code: 'QL-OTHER-001' })
+  server.database.write(poes.change({ ...poes.get(seen.id)!, poe_name: 'Other Gate' }))
   expect(await admin.rowToDelete(poe)).toBeUndefined()
 })

@@ -115,12 +115,15 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
   }
 
   async function findServerPoe(poe: PoeRecord): Promise<ServerPoeRow | undefined> {
-    const rows = (await readTable<ServerPoeRow>('poes')).filter(
-      ({ poe_code }) => (poe_code ?? '') === (poe.poe_code ?? ''),
-    )
+    const rows = await readTable<ServerPoeRow>('poes')
+    const coded = rows.filter(({ poe_code }) => (poe_code ?? '') === (poe.poe_code ?? ''))
+    const isNumbered = ({ external_id }: ServerPoeRow) => String(external_id) === String(poe.id)
+    const isNamed = ({ poe_name }: ServerPoeRow) => poe_name === poe.poe_name
     const row =
-      rows.find(({ external_id }) => String(external_id) === String(poe.id)) ??
-      rows.find(({ poe_name }) => poe_name === poe.poe_name)
+      coded.find(isNumbered) ??
+      coded.find(isNamed) ??
+      // A colleague may have changed its code. By its number alone it could be another one after a restore.
+      rows.find((row) => isNumbered(row) && isNamed(row))
     // The list on this device is out of date.
     if (!row) void takeOver()
     return row
