@@ -75,7 +75,7 @@ it('empties a saved contact whom its officer has emptied', async () => {
   expect(isUnsaved(row)).toBe(true)
   await saveTracedContacts([row], null)
   expect(await dbGetAll(STORE)).toMatchObject([{ surname: null, phone: null, sync_status: 'UNSYNCED' }])
-  expect(isUnsaved(row)).toBe(false)
+  expect([isUnsaved(row), row.status?.text]).toEqual([false, 'Skipped — no identifying detail.'])
 })
 
 it('keeps a row that could not be stored, to be saved under the same id', async () => {

@@ -132,6 +132,8 @@ const isWorthSaving = ({ values, saved }: ContactRow): boolean => isIdentifying(
 /** Whether leaving now would lose something. */
 export const isUnsaved = (row: ContactRow): boolean => isWorthSaving(row) && asText(row.values) !== row.saved
 
+const SKIPPED = { text: 'Skipped — no identifying detail.', kind: 'info' } as const
+
 export interface SaveResult {
   saved: number
   failed: number
@@ -145,7 +147,7 @@ export async function saveTracedContacts(
   const result = { saved: 0, failed: 0 }
   for (const row of rows) {
     if (!isWorthSaving(row)) {
-      row.status = { text: 'Skipped — no identifying detail.', kind: 'info' }
+      row.status = SKIPPED
       continue
     }
     row.uuid ??= newUuid()
@@ -153,7 +155,8 @@ export async function saveTracedContacts(
     try {
       await storeContact(row.uuid, row.values, caseLink)
       row.saved = text
-      row.status = { text: 'Saved — queued for DRRT flag.', kind: 'ok' }
+      // Nobody looks for a contact who was emptied.
+      row.status = isIdentifying(row.values) ? { text: 'Saved — queued for DRRT flag.', kind: 'ok' } : SKIPPED
       result.saved += 1
     } catch (error) {
       console.warn('[CT] saveTracedContacts', messageOf(error))
