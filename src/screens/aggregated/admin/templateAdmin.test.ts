@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { accountsOf } from '@server/accounts'
-import { nextTick } from 'vue'
 import { startServer, type RunningServer } from '@server/app'
 import {
   addColumn,
@@ -12,8 +11,6 @@ import {
   heldTemplate,
   writeTemplate,
 } from '@server/domain/reportTemplates'
-import { enterScreen } from '@/testing/byChance'
-import { createArea } from '@/testing/phones'
 import { emptyColumn } from '../newColumn'
 import { useTemplateAdmin } from './useTemplateAdmin'
 
@@ -186,25 +183,4 @@ it('changes and deletes no template that has got the number of the one that was 
   admin.texts.template_name = 'Tally of buses'
   await admin.saveTemplateMeta()
   expect([asked, heldTemplate(server.database, id)?.template_name]).toEqual([[], 'Another'])
-})
-
-it('a name that was being typed when the page ended is in its field again', async () => {
-  vi.stubGlobal('localStorage', createArea())
-  const { id } = await opened()
-  const callers = { tell: () => {}, ask: async () => false, tellReplaced: () => {}, isAdmin: () => true }
-  async function enter() {
-    const { admin, leave } = enterScreen(() => ({ admin: useTemplateAdmin(callers) }))
-    await admin.open(id)
-    await nextTick()
-    return { admin, leave }
-  }
-  const first = await enter()
-  first.admin.texts.template_name = 'Tally of bu'
-  first.leave()
-  const second = await enter()
-  expect(second.admin.template!.template_name).toBe('Tally of bu')
-  await second.admin.saveTemplateMeta()
-  second.leave()
-  expect(heldTemplate(server.database, id)?.template_name).toBe('Tally of bu')
-  vi.stubGlobal('localStorage', undefined)
 })

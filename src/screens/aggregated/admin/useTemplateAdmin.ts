@@ -4,7 +4,6 @@ import { isFlagSet, plural } from '@/core/text'
 import type { AggregatedTemplate, TemplateColumn } from '@/db/aggregatedRecords'
 import { isSame, merge } from '@/db/merge'
 import { replacedIn, type Replaced } from '@/frames/form/replaced'
-import { keepTyped } from '@/frames/keepTyped'
 import { t, tWith } from '@/i18n/displayLanguage'
 import { isColumnKey } from '@/records/reportTemplates'
 import { userApiFailure, userApiRequest, type UserApiAnswer } from '@/services/userApi'
@@ -297,12 +296,6 @@ export function useTemplateAdmin({ tell, ask, tellReplaced, isAdmin }: Callers) 
       set: (text) => void (template.value && (template.value[name] = text)),
     })
   const texts = reactive({ template_name: textField('template_name'), description: textField('description') })
-  // They are saved when their field is left: a page may end before.
-  keepTyped(
-    () => template.value && `template ${template.value.id}`,
-    texts,
-    () => !isSame(told.value, texts),
-  )
 
   return reactive({
     texts,
