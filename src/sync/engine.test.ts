@@ -451,7 +451,9 @@ it('brings the gravest alert there first, before lesser ones and a long queue of
   for (const at of [1, 2, 3])
     await raiseAlert(await openCase(await capture(), { client_uuid: `${at}` }), `${at}`, 'HIGH')
   await raiseAlert(await openCase(await capture(), { client_uuid: 'zzz' }), 'VHF', 'CRITICAL')
-  expect(await flushAll()).toMatchObject({ primary: { pushed: 60 }, alerts: { pushed: 4 } })
+  const told = await flushAll()
+  expect(told).toMatchObject({ primary: { pushed: 60 }, alerts: { pushed: 4 } })
+  expect(Object.keys(told)[0]).toBe('primary')
   const sent = controls().requests('', 'POST')
   expect(sent.findIndex(({ path }) => path.endsWith('/alerts'))).toBeLessThan(5)
   expect(controls().requests('/alerts', 'POST')[0]?.body).toMatchObject({ alert_code: 'VHF' })
@@ -480,6 +482,7 @@ it('asks a silent server about the cases of a few alerts, not of all', async () 
   controls().disturb({ path: '', status: 503, times: Infinity })
   await flushAll()
   expect(controls().requests().length).toBeLessThan(10)
+  expect(await flushAll()).toMatchObject({ alerts: { deferred: 5 } })
 })
 
 it('brings travellers there past cases that the server has trouble with', async () => {

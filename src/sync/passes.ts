@@ -29,13 +29,23 @@ const DEPENDENT_PASSES = {
   tracedContacts: () => pushStore(STORES.TRACED_CONTACTS, pushTracedContact),
   accounts: () => pushStore(STORES.USERS_LOCAL, pushAccount),
 } as const
-type PassName = 'primary' | 'alerts' | keyof typeof DEPENDENT_PASSES
+/** In the order in which they are told. */
+const PASS_NAMES = [
+  'primary',
+  'notifications',
+  'secondaryP1',
+  'secondaryP2',
+  'alerts',
+  'tracedContacts',
+  'accounts',
+] as const
+type PassName = (typeof PASS_NAMES)[number]
 
 export type FlushStatistics = Partial<Record<PassName, StoreTally>>
 
 /** Runs a pass and adds up what it did. A store that can't be read holds up no other. */
 async function run(stats: FlushStatistics, name: PassName, pass: () => Promise<StoreTally>): Promise<void> {
-  const sum = (stats[name] ??= { pushed: 0, deferred: 0, errored: 0 })
+  const sum = stats[name]!
   try {
     const tally = await pass()
     for (const part of ['pushed', 'deferred', 'errored'] as const) sum[part] += tally[part]
@@ -63,9 +73,9 @@ const changesOfAlarms = () => [STORES.ALERTS, STORES.SECONDARY_SCREENINGS].map(s
  */
 async function sendAlarms(stats: FlushStatistics, before = ''): Promise<string> {
   const now = changesOfAlarms()
-  const alerts = (await waitingIn(STORES.ALERTS)).filter(
-    (alert) => !inBackoff(alert) && (alert.sync_attempt_count || now !== before),
-  )
+  const waiting = await waitingIn(STORES.ALERTS)
+  if (!before) stats.alerts!.deferred += waiting.filter((alert) => inBackoff(alert)).length
+  const alerts = waiting.filter((alert) => !inBackoff(alert) && (alert.sync_attempt_count || now !== before))
   for (const alert of alerts.sort((one, other) => riskWeight(other) - riskWeight(one))) {
     if (!isHeard(STORES.ALERTS)) break
     const cases = waitingRecords(STORES.SECONDARY_SCREENINGS, [alert.secondary_screening_id ?? ''])
@@ -96,6 +106,7 @@ async function nextScreenings(
  */
 export async function runPasses(stats: FlushStatistics): Promise<void> {
   const store = STORES.PRIMARY_SCREENINGS
+  for (const name of PASS_NAMES) stats[name] = { pushed: 0, deferred: 0, errored: 0 }
   beginListening()
   const waiting = await waitingKeys(store)
   const done = new Set<IDBValidKey>()
