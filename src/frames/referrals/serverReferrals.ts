@@ -19,7 +19,7 @@ import { HIGH_FEVER_C } from '@/records/temperature'
 import { callNotifier } from '@/services/callNotifier'
 import { draftersOf, noteForOfficer, officerOf } from '@/sync/caseNotices'
 import { refreshCase, transmitCase } from '@/sync/caseTransmission'
-import { isUpToDate } from '@/sync/recordState'
+import { inBackoff, isUpToDate } from '@/sync/recordState'
 import { noteServerTime, parseServerTime, serverNow } from '@/sync/serverTime'
 import { restoreCasesOf } from './hiding'
 import { queueScope } from './queueScope'
@@ -253,7 +253,8 @@ const stillOpen = (item: ReferralItem): ReferralItem => ({
 async function lookAtClosed(referralUuid: string, examined: SecondaryCase): Promise<void> {
   const userId = officerOf(examined)
   const { client_uuid: caseUuid } = examined
-  await transmitCase(caseUuid, { userId: userId ?? 0, codes: 'mapped' })
+  // Each list tells of it again: what the server has just refused waits its turn.
+  if (!inBackoff(examined)) await transmitCase(caseUuid, { userId: userId ?? 0, codes: 'mapped' })
   const now = await refreshCase(caseUuid)
   // Without an answer the next list tells of it again.
   if (!now || !serverIdOf(now) || isFinished(now)) return

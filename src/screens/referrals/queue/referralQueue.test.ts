@@ -545,6 +545,20 @@ describe('opening and cancelling', () => {
     },
   )
 
+  it('sends no refused case again with every list that tells of its closed referral', async () => {
+    const { queue, made } = await withReferral()
+    await dbPut('secondary_screenings', ownCase(made.client_uuid, { sync_status: 'UNSYNCED' }))
+    letMinutesPass(1)
+    server.database.write(...referralChange(server.database, made, 'CLOSED'))
+    const refusal = { status: 422, body: { success: false, message: 'The referral is closed' } }
+    server.controls!.disturb({ path: '/secondary-screenings', method: 'POST', ...refusal, times: 9 })
+    for (let poll = 0; poll < 3; poll += 1) {
+      await queue.pullNow()
+      await workEnds()
+    }
+    expect(server.controls!.requests('/secondary-screenings', 'POST')).toHaveLength(1)
+  })
+
   it('closes a referral whose case a colleague has finished, also when the first look at it gets lost', async () => {
     const { queue, made } = await withReferral()
     const { id, client_uuid } = caseElsewhere(made.id, 'IN_PROGRESS')
