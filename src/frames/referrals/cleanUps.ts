@@ -10,6 +10,7 @@ import { hasUnsentWork } from '@/db/serverCopy'
 import { isFinished } from '@/records/caseOutcome'
 import { casesOfReferral } from '@/records/casesOfReferral'
 import { sendScreeningAgain } from '@/sync/screeningTransmission'
+import { closeReferral, closingTimeOf } from './finishedCases'
 import { hidden, hideCase, restoreCasesOf, restored } from './hiding'
 import { queueScope } from './queueScope'
 import type { ReferralItem } from './serverReferrals'
@@ -127,7 +128,11 @@ export const purgeStaleAgainstServer = ({ items, began }: Snapshot): Promise<voi
       // A traveller of this device's own was lost there, by a server that was restored from a backup.
       if (await sendScreeningAgain(each.traveller)) continue
       // It may have lost a finished case as well, and this device alone still has it.
-      if (cases.some((held) => isFinished(held) && !held.is_partial)) continue
+      const finished = cases.find((held) => isFinished(held) && !held.is_partial)
+      if (finished) {
+        await closeReferral(each.uuid, closingTimeOf(finished))
+        continue
+      }
       const [gone] = await changeReferrals([each], isGone, (stored) => hidden(stored, 'STALE'))
       if (!gone) continue
       for (const held of cases) await hideCase(held)

@@ -379,6 +379,7 @@ describe('what the server no longer lists', () => {
     await openQueue().loadReferralQueue()
     expect((await dbGetAll('notifications')).filter(({ deleted_at }) => deleted_at)).toEqual([])
     expect((await dbGetAll('secondary_screenings')).filter(({ deleted_at }) => deleted_at)).toEqual([])
+    expect(await dbGet('notifications', finished.client_uuid)).toMatchObject({ status: 'CLOSED' })
   })
 })
 
