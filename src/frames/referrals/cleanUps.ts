@@ -9,9 +9,12 @@ import { STORES } from '@/db/schema'
 import { hasUnsentWork } from '@/db/serverCopy'
 import { isFinished } from '@/records/caseOutcome'
 import { casesOfReferral } from '@/records/casesOfReferral'
+import { hasFinished, officerOf } from '@/sync/caseNotices'
 import { sendScreeningAgain } from '@/sync/screeningTransmission'
+import { reopenIfLost } from '@/sync/serverNumber'
 import { closeReferral, closingTimeOf } from './finishedCases'
 import { hidden, hideCase, restoreCasesOf, restored } from './hiding'
+import { timeOf } from './queueRow'
 import { queueScope } from './queueScope'
 import type { ReferralItem } from './serverReferrals'
 import { findReferrals, summaryOf, type ReferralSummary } from './storedReferrals'
@@ -136,5 +139,28 @@ export const purgeStaleAgainstServer = ({ items, began }: Snapshot): Promise<voi
       const [gone] = await changeReferrals([each], isGone, (stored) => hidden(stored, 'STALE'))
       if (!gone) continue
       for (const held of cases) await hideCase(held)
+    }
+  })
+
+/** No server is restored from a backup in less. */
+const RESTORE_MS = 5 * 60_000
+
+/**
+ * Sends endings again that a restored server has lost, with their alerts: it lists travellers as waiting whose cases this
+ * phone has finished and sent. The newest are lost first: where it still has one, it has the others too.
+ */
+export const sendLostEndings = ({ items, began }: Snapshot): Promise<void> =>
+  swallowing('sendLostEndings', async () => {
+    const waiting = items.filter(({ notification_status }) => notification_status !== 'CLOSED')
+    const names = new Set(waiting.map(({ notification_uuid }) => notification_uuid))
+    const isEnded: Test = ({ status, serverUuid }) => status === 'CLOSED' && names.has(serverUuid)
+    const ended = await findReferrals(isEnded)
+    for (const each of ended.sort((one, other) => other.created - one.created)) {
+      const cases = await casesOfReferral({ client_uuid: each.uuid, primary_screening_id: each.traveller })
+      const sent = cases.find(
+        (held) => hasFinished(officerOf(held), held) && !held.is_partial && !hasUnsentWork(held),
+      )
+      if (!sent || timeOf(sent.synced_at) > began - RESTORE_MS) continue
+      if (!(await reopenIfLost(sent.client_uuid, sent.server_version))) return
     }
   })

@@ -4,7 +4,13 @@ import { messageOf } from '@/core/errors'
 import { dbGetMany } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { followWrites } from '../register/followWrites'
-import { purgeForeignCountryRecords, purgeGhostDuplicates, purgeStaleAgainstServer, repair } from './cleanUps'
+import {
+  purgeForeignCountryRecords,
+  purgeGhostDuplicates,
+  purgeStaleAgainstServer,
+  repair,
+  sendLostEndings,
+} from './cleanUps'
 import { followFinishedCases } from './finishedCases'
 import { inQueueOrder, toQueueRow, type QueueRow } from './queueRow'
 import { takeOverQueueChanges, takeOverWaiting } from './queueChanges'
@@ -181,6 +187,7 @@ export function createReferralQueue(isOnline: () => boolean) {
       const pull = await pullEverything()
       if (!pull.items.length) forgetQueueCursor()
       advanceQueueCursor(pull)
+      await sendLostEndings(pull)
       if (isWhole(pull)) await purgeStaleAgainstServer(pull)
       else await tidyUp(true)
     } catch (error) {

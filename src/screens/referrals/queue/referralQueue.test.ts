@@ -383,6 +383,41 @@ describe('what the server no longer lists', () => {
   })
 })
 
+it.each([
+  ['goes there again that a restored server has lost with its case', null, 'DISPOSITIONED'],
+  ['goes there again that a restored server has lost', 3, 'DISPOSITIONED'],
+  ['stays away from a case that a colleague has taken up again', 9, 'IN_PROGRESS'],
+])('an ending %s', async (_what, record_version, case_status) => {
+  const { screening, referral: made } = referredElsewhere('Ada Merrow')
+  const queue = openQueue()
+  await queue.loadReferralQueue()
+  const cases = casesOf(server.database)
+  const there = record_version ? caseElsewhere(made!.id, 'IN_PROGRESS') : null
+  if (there) server.database.write(cases.change({ ...there, record_version: record_version! }))
+  const uuid = queue.row('Ada Merrow').notification_uuid
+  await dbPut('notifications', { ...(await dbGet('notifications', uuid))!, status: 'CLOSED' })
+  const held = ownCase(uuid, {
+    client_uuid: there?.client_uuid ?? 'lost',
+    id: there?.id ?? 900,
+    primary_screening_id: screening.client_uuid,
+    opened_by_user_id: officer.id,
+    case_status: 'DISPOSITIONED',
+    form_draft: null,
+    record_version: 9,
+    last_synced_record_version: 9,
+    server_version: 9,
+    synced_at: '2026-03-10 11:59:00',
+  })
+  await dbPut('secondary_screenings', held)
+  await queue.loadReferralQueue()
+  // The list may have been made a moment before the ending.
+  expect(server.controls!.requests('/screening-records')).toEqual([])
+  letMinutesPass(10)
+  await queue.loadReferralQueue()
+  await flushAll()
+  expect(cases.where('client_uuid', held.client_uuid)).toMatchObject([{ case_status }])
+})
+
 it('hides duplicates and what the officer dismissed for good, however often the queue is opened', async () => {
   const twins = {
     primary_screening_id: 'one traveller',
