@@ -73,9 +73,14 @@ test('a case ends as its officer meant, and impatient taps do nothing to those w
   await expect(page).toHaveURL(/NotificationsCenter/)
   await expect(page.locator('ion-modal.show-modal')).toHaveCount(0)
   await page.getByLabel('Search referrals').fill(waiting)
-  await expect(
-    page.getByRole('article').filter({ hasText: waiting }).filter({ hasText: 'OPEN' }),
-  ).toHaveCount(5)
+  const rows = page.getByRole('article').filter({ hasText: waiting }).filter({ hasText: 'OPEN' })
+  await expect(rows).toHaveCount(5)
+
+  await page.waitForTimeout(600) // the queue is deaf when somebody has arrived, but not when its officer picks a tab
+  await page.getByRole('tab', { name: 'Closed' }).click()
+  await page.getByRole('tab', { name: /^Open/ }).click()
+  await rows.first().getByRole('button', { name: waiting }).click({ force: true })
+  await expect(page.getByText('Awaiting secondary screening')).toBeVisible()
 })
 
 test('what is tapped next stays where it was seen', async ({ page }) => {
