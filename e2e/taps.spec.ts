@@ -32,6 +32,20 @@ test('"Symptomatic", tapped twice, finds no symptom that nobody saw', async ({ p
   await expect(cough).toBeChecked()
 })
 
+test('"Clear" over a fever is corrected where it was given', async ({ page }) => {
+  await page.setViewportSize({ width: 360, height: 640 })
+  await openAs(page, 'poe_primary', '/PrimaryScreening')
+  const temperature = page.getByLabel('Temperature value')
+  await temperature.fill('38.6')
+  const symptomatic = page.getByRole('radio', { name: 'Symptoms present' })
+  const { x, y } = (await symptomatic.boundingBox())!
+  await page.getByRole('radio', { name: 'No symptoms' }).tap()
+  await page.waitForTimeout(400)
+  await page.touchscreen.tap(x + 20, y + 20)
+  await expect(symptomatic).toBeChecked()
+  await expect(temperature).toHaveValue('38.6')
+})
+
 test('a case ends as its officer meant, and impatient taps do nothing to those who wait', async ({
   page,
 }) => {
