@@ -3,6 +3,9 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { shallowRef } from 'vue'
 import type { Router } from 'vue-router'
 import type { SessionRecord } from '@/access/session'
+import { dbPut } from '@/db/operations'
+import type { SecondaryCase } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
 import { appendWrite, noteRefusal, removeQueuedWrite } from '@/sync/alerts/alertQueue'
 import { forgetNotice, noteForOfficer, type CaseNotice } from '@/sync/caseNotices'
 import { inTurn } from '@/sync/turns'
@@ -83,15 +86,19 @@ it('says nothing that the case form tells by itself once the case has been sent'
   expect(said).toEqual([])
 })
 
-it('tells of all that a colleague did to one case together', async () => {
+it('tells of all that a colleague did to one case together, and whose it is before its profile is saved', async () => {
   setSignedInUser({ id: 6 } as SessionRecord)
   said.length = 0
+  const form_draft: Record<number, object> = { 6: { to: { profile: { traveler_full_name: 'Ada Merrow' } } } }
+  const stored = dbPut(STORES.SECONDARY_SCREENINGS, { client_uuid: 'case-2', form_draft } as SecondaryCase)
+  await vi.advanceTimersByTimeAsync(1000)
+  await stored
   noteForOfficer({ kind: 'contradicted', caseUuid: 'case-2', userId: 6 })
   noteForOfficer({ kind: 'found', caseUuid: 'case-2', userId: 6, found: ['bleeding'] })
   noteForOfficer({ kind: 'found', caseUuid: 'case-3', userId: 6, found: ['cough'] })
   await vi.advanceTimersByTimeAsync(20_000)
   expect(said).toEqual([
-    expect.stringMatching(/something else than your colleague[^]*bleeding/),
+    expect.stringMatching(/something else than your colleague for Ada Merrow[^]*bleeding/),
     expect.stringContaining('cough'),
   ])
 })

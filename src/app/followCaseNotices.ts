@@ -6,6 +6,7 @@ import { dbGet } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { t, tWith } from '@/i18n/displayLanguage'
+import { caseName } from '@/records/caseName'
 import { FINAL_DISPOSITIONS } from '@/records/caseOutcome'
 import { flushAlertOutbox } from '@/sync/alerts/alertOutbox'
 import { noteTold, refusedWrites } from '@/sync/alerts/alertQueue'
@@ -16,7 +17,7 @@ import { fieldLeft } from './fieldLeft'
 import { tellOfRefusals, untoldRefusals } from './refusedChanges'
 import { signedInUser } from './signedInUser'
 
-const nameOf = (record: SecondaryCase | null) => record?.traveler_full_name || t('Traveler')
+const nameOf = (record: SecondaryCase | null) => (record && caseName(record)) || t('Traveler')
 
 function outcomeOf(record: SecondaryCase | null): string {
   const disposition = FINAL_DISPOSITIONS.find(({ value }) => value === record?.final_disposition)?.label

@@ -2,7 +2,7 @@ import { isFlagSet } from '@/core/text'
 import type { RegisterRow } from '@/frames/register/storedRegister'
 import { uploadStateOf } from '@/frames/register/uploadState'
 import type { StoredCase } from '@/records/caseCopy'
-import type { StoredDraft } from '../form/record/formDraft'
+import { caseName } from '@/records/caseName'
 
 const COPIED_FIELDS = [
   'opener_name',
@@ -45,19 +45,13 @@ export interface CaseRegisterRow extends RegisterRow, Copied {
   actions_done_count: number
 }
 
-/** Until the profile is saved, a traveller has the name that its form shows. */
-function nameOf({ traveler_full_name, form_draft }: StoredCase): string | null {
-  const drafts = Object.values(form_draft ?? {}) as Partial<StoredDraft>[]
-  return traveler_full_name || drafts.at(-1)?.to?.profile.traveler_full_name || null
-}
-
 /** A stored case as the register shows it. */
 export function toCaseRow(record: StoredCase): CaseRegisterRow {
   const copied = Object.fromEntries(COPIED_FIELDS.map((field) => [field, record[field] ?? null]))
   return {
     ...(copied as Copied),
     ...uploadStateOf(record),
-    traveler_full_name: nameOf(record),
+    traveler_full_name: caseName(record),
     client_uuid: record.client_uuid,
     case_status: record.case_status || 'OPEN',
     opened_at: record.opened_at || record.created_at || null,
