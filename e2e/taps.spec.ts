@@ -129,6 +129,8 @@ test('what is tapped next stays where it was seen', async ({ page }) => {
   const question = page.getByRole('group', { name: /dead body/ })
   const explanation = page.locator('summary').filter({ hasText: /dead body/ })
   await tapBefore(question, explanation)
+  const isCut = (element: Element) => element.scrollHeight > element.clientHeight
+  expect(await explanation.locator('span').last().evaluate(isCut)).toBe(false)
   await tapBefore(page.getByRole('group', { name: /^Answer for/ }).last(), question.getByText('Yes'))
 })
 
