@@ -27,15 +27,14 @@ async function readList(answer) {
 
 /**
  * Stores every asset of the deployed version, also of screens not opened yet. Those of the version
- * before stay, for tabs that still run it; older ones go.
+ * before stay, for tabs that still run it; older ones go. Gives the paths of all that are here.
  */
 async function storeAssets() {
   const cache = await caches.open(CACHE)
   const listed = await fetch(ASSET_LIST, { cache: 'no-cache' })
-  if (!isOwn(listed)) return
-  const current = await readList(listed.clone())
+  const current = isOwn(listed) ? await readList(listed.clone()) : []
   const stored = await readList(await cache.match(ASSET_LIST))
-  if (!current.length || current.join() === stored.join()) return
+  if (!current.length || current.join() === stored.join()) return stored
   const waiting = [...current]
   const storeNext = async () => {
     for (let path = waiting.shift(); path; path = waiting.shift()) {
@@ -51,16 +50,23 @@ async function storeAssets() {
   for (const { url } of await cache.keys())
     if (url.startsWith(`${scope.href}assets/`) && !kept.has(url)) await cache.delete(url)
   await cache.put(ASSET_LIST, listed)
+  return [...current, ...stored]
 }
 
-/** A notice of maintenance is a page too, but only the application's own links to its manifest. */
-const isApplication = async (page) => (await page.clone().text()).includes('manifest.webmanifest')
+/** The files that a page starts with. It names those of the other bundle too. */
+const filesOf = (text) =>
+  Array.from(text.matchAll(/["'](\/assets\/[^"']+)/g), ([, path]) => path).filter(
+    (path) => !path.endsWith('.js') || path.includes('-legacy') === isFallback,
+  )
 
 /** The page before stays until the files of the new one are here: it can still start. */
 async function storeShell(page) {
-  if (!(await isApplication(page))) return
-  await storeAssets()
-  await (await caches.open(CACHE)).put(SHELL, page)
+  const text = await page.clone().text()
+  // A notice of maintenance is a page too, but only the application's own links to its manifest.
+  if (!text.includes('manifest.webmanifest')) return
+  const stored = await storeAssets()
+  // While a new version is being copied to the web server, its page may come before its list.
+  if (filesOf(text).every((path) => stored.includes(path))) await (await caches.open(CACHE)).put(SHELL, page)
 }
 
 /** The first visit was made without this worker: fetch what the next start needs. */

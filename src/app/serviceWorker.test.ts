@@ -9,7 +9,9 @@ const script = readFileSync('public/service-worker.js', 'utf8')
 let site: Record<string, string>
 let status = 200
 /** The application's page in one of its versions. */
-const page = (version: string) => `<link rel="manifest" href="/manifest.webmanifest">${version}`
+const page = (version: string) =>
+  `<link rel="manifest" href="/manifest.webmanifest"><script type="module" src="/assets/${version}.js"></script>` +
+  `<script nomodule src="/assets/${version}-legacy.js"></script>`
 let worker: (type: string, event?: object) => Promise<Response | undefined>
 
 const addressOf = (request: Request | string) =>
@@ -118,17 +120,26 @@ it('leaves the files of the server alone', async () => {
 
 it('keeps the fallback bundle where the page runs it', async () => {
   startWorker('?fallback')
-  Object.assign(site, { '/asset-list-fallback.json': '["/assets/old.js"]', '/assets/old.js': '0' })
+  Object.assign(site, {
+    '/asset-list-fallback.json': '["/assets/one-legacy.js"]',
+    '/assets/one-legacy.js': '0',
+  })
   await worker('message')
   site = {}
-  expect(await load('/assets/old.js')).toBe('0')
+  expect(await open('/home')).toBe(page('one'))
+  expect(await load('/assets/one-legacy.js')).toBe('0')
   await expect(load('/assets/one.js')).rejects.toThrow()
 })
 
-it('starts the version before when the files of a new one did not arrive', async () => {
+it.each([
+  ['its list', { '/asset-list.json': '["/assets/one.js"]', '/assets/two.js': '2' }],
+  ['its scripts', { '/asset-list.json': '["/assets/two.js"]' }],
+])('starts the version before while a new one is without %s', async (_missing, files) => {
   await worker('message')
-  site = { '/home': page('two'), '/asset-list.json': '["/assets/two.js"]' }
+  site = { '/home': page('two'), ...files }
   expect(await open('/home')).toBe(page('two'))
+  await load('/assets/two.js').catch(() => {})
+  await open('/home')
   site = {}
   expect(await open('/home')).toBe(page('one'))
 })
