@@ -14,8 +14,18 @@ const ASSET_LIST = new URL(`asset-list${isFallback ? '-fallback' : ''}.json`, sc
 
 const isOwn = (answer) => answer.status === 200 && answer.url.startsWith(scope.origin)
 const isPage = (answer) => (answer.headers.get('Content-Type') ?? '').includes('text/html')
-// Some web servers answer with the page where a script of an older version is gone.
-const isAsset = (answer) => isOwn(answer) && !isPage(answer)
+
+/**
+ * Some web servers answer with the page where a script is gone or not there yet, and the browser may keep
+ * that for good. A failure is not kept.
+ */
+async function fetchAsset(request) {
+  const answer = await fetch(request)
+  if (!isOwn(answer) || !isPage(answer)) return answer
+  const latest = await fetch(request, { cache: 'reload' })
+  if (isPage(latest)) throw new Error('The web server has no such file')
+  return latest
+}
 
 async function readList(answer) {
   try {
@@ -39,8 +49,8 @@ async function storeAssets() {
   const storeNext = async () => {
     for (let path = waiting.shift(); path; path = waiting.shift()) {
       if (await cache.match(path)) continue
-      const answer = await fetch(path)
-      if (!isAsset(answer)) throw new Error(`${path} is missing`)
+      const answer = await fetchAsset(path)
+      if (!isOwn(answer)) throw new Error(`${path} is missing`)
       await cache.put(path, answer)
     }
   }
@@ -93,9 +103,9 @@ async function openPage(event) {
 async function openAsset(event) {
   const cache = await caches.open(CACHE)
   const stored = await cache.match(event.request)
-  const refreshed = fetch(event.request).then(
+  const refreshed = fetchAsset(event.request).then(
     async (answer) => {
-      if (isAsset(answer)) await cache.put(event.request, answer.clone())
+      if (isOwn(answer)) await cache.put(event.request, answer.clone())
       return answer
     },
     (failure) => {

@@ -7,6 +7,8 @@ const script = readFileSync('public/service-worker.js', 'utf8')
 
 /** What the site serves now; a path that is missing cannot be reached. */
 let site: Record<string, string>
+/** What the browser keeps for good, unless it is asked for past its own cache. */
+let kept: Record<string, string>
 let status = 200
 /** The application's page in one of its versions. */
 const page = (version: string) =>
@@ -17,9 +19,10 @@ let worker: (type: string, event?: object) => Promise<Response | undefined>
 const addressOf = (request: Request | string) =>
   new URL(typeof request === 'string' ? request : request.url, ORIGIN).href
 
-const reach = vi.fn(async (request: Request | string) => {
+const reach = vi.fn(async (request: Request | string, options?: RequestInit) => {
   const address = addressOf(request)
-  const text = site[address.slice(ORIGIN.length)]
+  const path = address.slice(ORIGIN.length)
+  const text = (options?.cache === 'reload' ? undefined : kept[path]) ?? site[path]
   if (text === undefined) throw new TypeError('Failed to fetch')
   const type = text.startsWith('<') ? 'text/html' : 'text/javascript'
   return Object.defineProperty(new Response(text, { status, headers: { 'Content-Type': type } }), 'url', {
@@ -70,6 +73,7 @@ beforeEach(() => {
   reach.mockClear()
   startWorker()
   status = 200
+  kept = {}
   site = {
     '/': page('one'),
     '/home': page('one'),
@@ -110,6 +114,17 @@ it('keeps a script when the server answers its address with the page', async () 
   await worker('message')
   site = {}
   await expect(open('/home')).rejects.toThrow()
+})
+
+it('takes no page for a script, also where the browser has kept one', async () => {
+  site['/assets/two.js'] = page('two')
+  await expect(load('/assets/two.js')).rejects.toThrow()
+  kept = { '/assets/one.js': page('one') }
+  expect(await load('/assets/one.js')).toBe('1')
+  startWorker()
+  await worker('message')
+  site = {}
+  expect(await open('/home')).toBe(page('one'))
 })
 
 it('leaves the files of the server alone', async () => {
