@@ -72,6 +72,8 @@ export default defineConfig({
     // Rewriting logical properties for old browsers would change which rule wins.
     cssTarget: 'es2022',
     chunkSizeWarningLimit: 900,
+    // The notices that the libraries ask for, beside the application that contains them.
+    license: { fileName: 'licenses.md' },
     rolldownOptions: {
       // The PDF writer asks for these to print whole web pages, which nobody does here.
       external: ['html2canvas', 'dompurify', 'canvg'],
