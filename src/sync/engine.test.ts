@@ -485,6 +485,25 @@ it('asks a silent server about the cases of a few alerts, not of all', async () 
   expect(await flushAll()).toMatchObject({ alerts: { deferred: 5 } })
 })
 
+it('gives every traveller his turn behind seven over whom the server breaks down', async () => {
+  const uuids = []
+  for (let traveller = 0; traveller < 12; traveller += 1)
+    uuids.push((await capture(false)).screening.client_uuid)
+  const broken = uuids.sort().slice(0, 7)
+  const send = fetch
+  vi.stubGlobal('fetch', (address: string, options?: RequestInit) =>
+    broken.some((uuid) => String(options?.body).includes(uuid))
+      ? Promise.resolve(Response.json({ success: false }, { status: 500 }))
+      : send(address, options),
+  )
+  for (let pass = 0; pass < 3; pass += 1) {
+    await flushAll()
+    letMinutesPass(10)
+  }
+  vi.stubGlobal('fetch', send)
+  expect(await pendingNow()).toMatchObject({ primary_screenings: 7 })
+})
+
 it('brings travellers there past cases that the server has trouble with', async () => {
   for (let opened = 0; opened < 7; opened += 1) {
     await raiseAlert(await openCase(await capture()), 'VHF', 'CRITICAL')

@@ -7,6 +7,7 @@ import { syncLog } from './events'
 import { inBackoff, type SyncedStore } from './recordState'
 import {
   beginListening,
+  byTurn,
   isHeard,
   pushStore,
   unfinishedCases,
@@ -65,6 +66,10 @@ async function waitingIn<S extends SyncedStore>(store: S): Promise<StoreRecord<S
   return found
 }
 
+type Alert = StoreRecord<'alerts'>
+const byUrgency = (one: Alert, other: Alert): number =>
+  riskWeight(other) - riskWeight(one) || byTurn(one.client_uuid, other.client_uuid)
+
 const changesOfAlarms = () => [STORES.ALERTS, STORES.SECONDARY_SCREENINGS].map(storeRevision).join()
 
 /**
@@ -76,7 +81,7 @@ async function sendAlarms(stats: FlushStatistics, before = ''): Promise<string> 
   const waiting = await waitingIn(STORES.ALERTS)
   if (!before) stats.alerts!.deferred += waiting.filter((alert) => inBackoff(alert)).length
   const alerts = waiting.filter((alert) => !inBackoff(alert) && (alert.sync_attempt_count || now !== before))
-  for (const alert of alerts.sort((one, other) => riskWeight(other) - riskWeight(one))) {
+  for (const alert of alerts.sort(byUrgency)) {
     if (!isHeard(STORES.ALERTS)) break
     const cases = waitingRecords(STORES.SECONDARY_SCREENINGS, [alert.secondary_screening_id ?? ''])
     await run(stats, 'secondaryP1', () => pushStore(STORES.SECONDARY_SCREENINGS, pushCase, cases))
@@ -95,7 +100,7 @@ async function nextScreenings(
 ): Promise<IDBValidKey[]> {
   const referred = (await waitingIn(STORES.NOTIFICATIONS)).map((referral) => referral.primary_screening_id)
   const next = new Set([...referred, ...waiting].filter((key) => key && !done.has(key)))
-  const portion = [...next].slice(0, PORTION) as IDBValidKey[]
+  const portion = ([...next] as IDBValidKey[]).sort(byTurn).slice(0, PORTION)
   for (const key of portion) done.add(key)
   return portion
 }

@@ -27,6 +27,12 @@ async function* readInTurn<S extends SyncedStore>(store: S, keys: readonly IDBVa
     for (const record of await dbGetMany(store, keys.slice(at, at + READ_AT_ONCE))) if (record) yield record
 }
 
+/** When each was last sent in vain. */
+const inVain = new Map<IDBValidKey, number>()
+/** The server may have trouble with a few records alone: they hold back no others. */
+export const byTurn = (one: IDBValidKey, other: IDBValidKey): number =>
+  (inVain.get(one) ?? 0) - (inVain.get(other) ?? 0)
+
 /** The revision of a store at which nothing waited in it. */
 const atRest = new Map<SyncedStore, number>()
 
@@ -39,7 +45,7 @@ export async function waitingKeys(store: SyncedStore): Promise<IDBValidKey[]> {
   try {
     const keys = await dbKeysByIndex(store, 'sync_status', 'UNSYNCED')
     if (!keys.length) atRest.set(store, revision)
-    return keys
+    return keys.sort(byTurn)
   } catch {
     return []
   }
@@ -62,7 +68,7 @@ export async function* unfinishedCases(): AsyncIterable<SecondaryCase> {
   if (unheardOf.length) noteStoreWrites(new Map([[store, unheardOf]]))
   const { found } = unheardOf.length ? await unsettledRecords(store) : known
   const keys = [...found].filter(([, { isKnownThere }]) => isKnownThere).map(([key]) => key)
-  for await (const record of readInTurn(store, keys.sort()))
+  for await (const record of readInTurn(store, keys.sort().sort(byTurn)))
     if (hasUnsentWork(record) && !isDamaged(record)) yield record
 }
 
@@ -76,9 +82,14 @@ export const beginListening = (): void => unheard.clear()
 /** Whether the server still answers about records of this kind. */
 export const isHeard = (store: SyncedStore): boolean => (unheard.get(store) ?? 0) < PATIENCE
 
-function listen(store: SyncedStore, outcome: PushOutcome): PushOutcome {
-  if (outcome.ok === false && outcome.isUnheard) unheard.set(store, (unheard.get(store) ?? 0) + 1)
-  else if (outcome.ok !== undefined) unheard.delete(store)
+function listen(store: SyncedStore, uuid: string, outcome: PushOutcome): PushOutcome {
+  if (outcome.ok === false && outcome.isUnheard) {
+    unheard.set(store, (unheard.get(store) ?? 0) + 1)
+    inVain.set(uuid, performance.now())
+  } else if (outcome.ok !== undefined) {
+    unheard.delete(store)
+    inVain.delete(uuid)
+  }
   return outcome
 }
 
@@ -106,7 +117,7 @@ export async function pushStore<S extends SyncedStore>(
     }
     inFlight.add(key)
     try {
-      tally[tallied(listen(store, await push(record)))] += 1
+      tally[tallied(listen(store, record.client_uuid, await push(record)))] += 1
     } catch (error) {
       syncLog('error', `${store} push exception`, messageOf(error))
       await markFailed(store, record, messageOf(error) || 'push exception').catch(() => {})
