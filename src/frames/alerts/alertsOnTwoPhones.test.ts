@@ -398,6 +398,10 @@ it.each([
 
 const close = (id: number, close_category = 'RESOLVED') =>
   ask('PATCH', `/alerts/${id}/close`, { close_category })
+const OVERRIDE = {
+  override_blocking_followups: 1,
+  override_reason: 'Nobody sat near him on the whole way',
+} as const
 const reopen = (id: number) => ask('POST', `/alerts/${id}/reopen`, { reason: 'One more case' })
 const escalate = (id: number, to_level: string) => ask('POST', `/alerts/${id}/escalate`, { to_level })
 const declarePheic = (id: number) => ask('POST', `/alerts/${id}/pheic-declare`, { reason: 'Second country' })
@@ -445,11 +449,7 @@ it.each<
   [
     'a closing over a blocker, after another was added,',
     [addBlocker],
-    (alert) =>
-      alert.close(
-        { override_blocking_followups: 1, override_reason: 'Nobody sat near him on the whole way' },
-        { clinical_outcome: 'RECOVERED', source: 'WIZARD' },
-      ),
+    (alert) => alert.close(OVERRIDE, { clinical_outcome: 'RECOVERED', source: 'WIZARD' }),
     [(id) => ask('POST', `/alerts/${id}/followups`, { client_uuid: 'f-later', blocks_closure: true }, 3)],
     { alert: { status: 'OPEN' }, case_outcome: null },
   ],
@@ -517,6 +517,18 @@ it.each<
   expect(await caseFile(id)).toMatchObject(held)
   await mine.use(() => alert.loadCaseFile())
   expect(alert.caseFile).toMatchObject(held)
+})
+
+it('closes an alert over the blocker that its officer has added himself', async () => {
+  const id = await raise('his own blocker')
+  const mine = await takePhone(NATIONAL)
+  const alert = await mine.open(id)
+  mine.setOnline(false)
+  await mine.use(() => alert.addFollowup({ action_label: 'Trace', blocks_closure: true }))
+  await mine.use(() => alert.close(OVERRIDE))
+  await mine.reconnect()
+  expect([mine.left(), mine.refusals()]).toEqual([0, []])
+  expect((await caseFile(id)).alert.status).toBe('CLOSED')
 })
 
 it('declares a PHEIC out of the queue where a colleague has confirmed the case, and closes the alert after it', async () => {

@@ -65,7 +65,7 @@ function compared({ uid, seen, shows, along, followup_uuid, path }: AlertWrite, 
     followup: { before: seen?.followup ?? {}, own: shows?.followup ?? {}, there: followup ?? {} },
     isHeldSince: Boolean(
       closedOver &&
-      file.blockers?.some((each) => each.created_by_user_id !== uid && !closedOver.includes(each.id)),
+      file.blockers?.some((each) => Number(each.created_by_user_id) !== uid && !closedOver.includes(each.id)),
     ),
   }
 }
