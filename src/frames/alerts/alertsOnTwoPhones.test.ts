@@ -519,6 +519,21 @@ it.each<
   expect(alert.caseFile).toMatchObject(held)
 })
 
+it.each([
+  ['', SUPERVISOR],
+  [', though it was stored without his name', { ...SUPERVISOR, full_name: null }],
+])('does not repeat what had arrived and a colleague has undone%s', async (_, officer) => {
+  const id = await raise('routed back')
+  const mine = await takePhone(officer)
+  const alert = await mine.open(id)
+  server.controls!.disturb({ path: '/escalate', drop: 'after' })
+  await mine.use(() => alert.escalate({ to_level: 'PHEOC', reason: 'Cluster' }))
+  await escalate(id, 'DISTRICT')
+  await mine.reconnect()
+  expect([mine.left(), mine.refusals()]).toEqual([0, [expect.stringContaining('meanwhile')]])
+  expect((await caseFile(id)).alert.routed_to_level).toBe('DISTRICT')
+})
+
 it('closes an alert over the blocker that its officer has added himself', async () => {
   const id = await raise('his own blocker')
   const mine = await takePhone(NATIONAL)

@@ -211,14 +211,16 @@ export function missingNote({ kind, body }: AlertWrite, file: CaseFile | null | 
   return note && file?.alert?.close_reason_text?.trim() !== note ? note : null
 }
 
-/** How often the author of a change has done the same to the alert. What a timeline gives no name may be his. */
+/** How often the author of a change has done the same to the alert. What can't be told by name may be his. */
 export const timesDone = (
   { timeline }: CaseFile,
   { shows, actor_name: author }: Pick<AlertWrite, 'shows' | 'actor_name'>,
 ): number =>
   timeline?.filter(
     ({ event_code, actor_name }) =>
-      event_code && event_code === shows?.event?.event_code && (!actor_name || actor_name === author),
+      event_code &&
+      event_code === shows?.event?.event_code &&
+      (!actor_name || !author || actor_name === author),
   ).length ?? 0
 
 /** What the close wizard records belongs to its closing: it stands or falls with it. */
