@@ -1,4 +1,4 @@
-import { localDay, parseRecordTime } from '@/core/recordTime'
+import { parseRecordTime } from '@/core/recordTime'
 
 export interface PeriodRange {
   start: Date | null
@@ -52,11 +52,11 @@ export function rangeTest({ start, lastDay }: PeriodRange): (time: number) => bo
   return (time) => time >= earliest && time <= latest
 }
 
-/** The UTC days, by which the server counts, that hold the whole range; days that an officer entered go as they are. */
-export const requestDays = ({ start, lastDay }: PeriodRange, isEntered = false) =>
-  isEntered
-    ? { date_from: start && localDay(start), date_to: lastDay && localDay(lastDay) }
-    : { date_from: start && utcDay(start.getTime()), date_to: lastDay && utcDay(endOf(lastDay)) }
+/** The UTC days, by which the server counts, that hold the whole range. */
+export const requestDays = ({ start, lastDay }: PeriodRange) => ({
+  date_from: start && utcDay(start.getTime()),
+  date_to: lastDay && utcDay(endOf(lastDay)),
+})
 
 /** A list that begins with the newest has nothing of the range any more after this time. */
 export const isBefore = ({ start }: PeriodRange, time: unknown): boolean =>

@@ -36,9 +36,9 @@ describe('the period', () => {
     expect(requestDates(filters({ period }), NOW)).toEqual({ date_from, date_to })
   })
 
-  it('sends a custom range as entered, and none without its first day', () => {
+  it('asks for the whole of a custom range, and for none without its first day', () => {
     const days = { period: 'custom', from: '2026-03-01', to: '2026-03-02' } as const
-    expect(requestDates(filters(days))).toEqual({ date_from: '2026-03-01', date_to: '2026-03-02' })
+    expect(requestDates(filters(days))).toEqual({ date_from: '2026-02-28', date_to: '2026-03-02' })
     expect(periodRange(filters({ ...days, from: '' }))).toEqual({ start: null, lastDay: null })
   })
 })

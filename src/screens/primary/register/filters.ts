@@ -78,8 +78,7 @@ export const periodRange = (
   now?: Date,
 ): PeriodRange => (period === 'custom' ? daysRange(from, from && to) : namedPeriod(period, now))
 
-export const requestDates = (filters: RegisterFilters, now?: Date) =>
-  requestDays(periodRange(filters, now), filters.period === 'custom')
+export const requestDates = (filters: RegisterFilters, now?: Date) => requestDays(periodRange(filters, now))
 
 /** The filters as the server's register takes them. */
 export function filterQuery(filters: RegisterFilters) {
