@@ -22,7 +22,7 @@ const UNITS: readonly (readonly string[])[] = [
   ['current_district_id', 'current_ta_id', 'current_village_id'],
   ['home_district_id', 'home_ta_id', 'home_village_id'],
   ['province_id', 'district_id'],
-  ['country_code', 'province_code', 'pheoc_code', 'district_code', 'poe_code', 'assignment'],
+  ['country_code', 'province_code', 'pheoc_code', 'district_code', 'poe_code'],
 ]
 
 const isFields = (value: unknown): value is Fields =>

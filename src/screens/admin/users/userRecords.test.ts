@@ -184,6 +184,25 @@ it('an edit that waits takes back nothing that somebody else has changed since',
   expect(onServer(form.username)).toMatchObject([{ is_active: false, phone: '5' }])
 })
 
+it('an account keeps the point of entry that somebody else has chosen in the same district', async () => {
+  const place = { province_code: 'North', pheoc_code: 'North', district_code: 'Hills', poe_code: '' }
+  const form = officer({ role_key: 'DISTRICT_SUPERVISOR', assignment: { ...place, district_code: 'Lakes' } })
+  await save(form)
+  const opened = openForm(form.username)
+  disturb({ path: '/users/', method: 'PATCH', drop: 'before' })
+  await save({ ...opened, assignment: place }, opened)
+  const posted = { role_key: 'SCREENER', district_code: 'Hills', poe_code: 'Gate' } as const
+  const accounts = accountsOf(server.database)
+  server.database.write(accounts.change({ ...onServer(form.username)[0]!, ...posted }))
+  await records.followServer()
+  await records.showStored()
+  expect(named(form.username)).toMatchObject([
+    { ...posted, assignment: { poe_code: 'Gate' }, overruled: null },
+  ])
+  await records.uploadAllPendingUsers()
+  expect(onServer(form.username)).toMatchObject([posted])
+})
+
 it('an account that older versions kept in two rows becomes one, as the server has it', async () => {
   const form = officer()
   await save(form)
