@@ -526,6 +526,19 @@ it.each([
   expect(await heard(second, 'poe_admin')).toMatchObject(notices)
 })
 
+it('takes no officer for his own colleague who has the case open twice', async () => {
+  const referral = refer()
+  const phone = await phoneOf('poe_secondary')
+  const left = await examine(phone, referral, false)
+  await phone(async () => {
+    left.state.profile.phone_number = '0991 2'
+    await left.keepDraft()
+  })
+  await enter(phone, await open(phone, referral), { phone_number: '0991 234 567' })
+  await phone(() => left.syncCaseToServer(true))
+  expect(await heard(phone, 'poe_secondary')).toEqual([])
+})
+
 it('writes over nothing of a colleague when a case is sent again that nobody has changed here', async () => {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]

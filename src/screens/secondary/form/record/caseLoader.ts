@@ -169,8 +169,8 @@ export async function followStored(state: CaseFormState, record: SecondaryCase):
   const { caseUuid, caseRecord, viewOnly, currentResult } = state
   const isOlder = caseRecord && versionOf(record) < versionOf(caseRecord)
   if (caseUuid !== record.client_uuid || viewOnly || isOlder) return false
-  layOver(state, formNow(fresh), state.shown, formNow(state))
   holdCase(state, record)
+  layOver(state, formNow(fresh), state.shown, formNow(state))
   return Boolean(currentResult && !state.currentResult)
 }
 

@@ -1,6 +1,6 @@
 import { markRaw } from 'vue'
 import { readJson, removeKey, writeJson } from '@/core/storage'
-import { contradictions, foundSince, isSame, merge } from '@/db/merge'
+import { contradictions, foundSince, isSame, merge, withArrived } from '@/db/merge'
 import { plainCopy } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { noteForOfficer, noteFound } from '@/sync/caseNotices'
@@ -90,11 +90,15 @@ const entered = (form: FormDraft) => ({ ...profileToCase(form), ...temperatureTo
 /** Shows `fresh` with everything on top that was changed from one state of the form to another. */
 export function layOver(state: CaseFormState, fresh: FormDraft, from: object | null, to: FormDraft): void {
   const merged = merge(from, to, fresh)
-  const { caseUuid, officerId: userId } = state
+  const { caseUuid, officerId: userId, caseRecord } = state
   if (caseUuid) {
     noteFound(caseUuid, userId, foundSince(to, merged))
+    const [was, there] = [{ ...fresh, ...from }, entered(fresh)]
+    // What he has saved himself, in another form of this case, is no colleague's.
+    const own = { ...was, ...(caseRecord && draftOf(caseRecord, userId!)?.to) }
+    const known = withArrived(entered(was), entered(own), there)
     // His next save replaces what a colleague has entered since.
-    if (contradictions(entered({ ...fresh, ...from }), entered(merged), entered(fresh)).length)
+    if (contradictions(known, entered(merged), there).length)
       noteForOfficer({ kind: 'contradicted', caseUuid, userId })
   }
   // Where nothing changes, no row moves under the officer's finger.
