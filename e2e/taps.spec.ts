@@ -131,7 +131,19 @@ test('what is tapped next stays where it was seen', async ({ page }) => {
   await tapBefore(question, explanation)
   const isCut = (element: Element) => element.scrollHeight > element.clientHeight
   expect(await explanation.locator('span').last().evaluate(isCut)).toBe(false)
+  await page.waitForTimeout(300) // its answers are deaf while it opens
   await tapBefore(page.getByRole('group', { name: /^Answer for/ }).last(), question.getByText('Yes'))
+
+  // Opened where its title is out of sight it has to move: the answers that come under the finger are deaf.
+  const following = page.locator('summary').nth(3)
+  const description = page.locator('summary').nth(2).locator('span').last()
+  await description.evaluate((text) => text.scrollIntoView())
+  const { x, y } = (await following.boundingBox())!
+  await description.tap()
+  await page.waitForTimeout(120)
+  await page.touchscreen.tap(x + 40, y + 8)
+  await page.waitForTimeout(300)
+  await expect(page.getByRole('button', { name: 'Yes', exact: true, pressed: true })).toHaveCount(1)
 })
 
 test('"Delete" does not answer its own question', async ({ page }) => {
