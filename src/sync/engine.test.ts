@@ -472,6 +472,9 @@ it('soon leaves a server alone that answers nothing, and goes on where it was on
   letMinutesPass(1)
   await flushAll()
   expect(Object.values(await pendingNow())).toEqual([0, 0, 0, 0, 0])
+  // The referred go before the others all the same.
+  for (const { body } of controls().requests('/primary-screenings', 'POST').slice(0, 31))
+    expect(body).toMatchObject({ symptoms_present: 1 })
 })
 
 it('asks a silent server about the cases of a few alerts, not of all', async () => {
@@ -485,11 +488,12 @@ it('asks a silent server about the cases of a few alerts, not of all', async () 
   expect(await flushAll()).toMatchObject({ alerts: { deferred: 5 } })
 })
 
-it('gives every traveller his turn behind seven over whom the server breaks down', async () => {
-  const uuids = []
-  for (let traveller = 0; traveller < 12; traveller += 1)
-    uuids.push((await capture(false)).screening.client_uuid)
-  const broken = uuids.sort().slice(0, 7)
+it.each(['well', 'ill'])('gives %s travellers a turn behind seven that break the server', async (state) => {
+  const captured = []
+  for (let traveller = 0; traveller < 12; traveller += 1) captured.push(await capture(state === 'ill'))
+  const keyOf = ({ screening, referral }: Capture) => (referral ?? screening).client_uuid
+  captured.sort((one, other) => keyOf(one).localeCompare(keyOf(other)))
+  const broken = captured.slice(0, 7).map(({ screening }) => screening.client_uuid)
   const send = fetch
   vi.stubGlobal('fetch', (address: string, options?: RequestInit) =>
     broken.some((uuid) => String(options?.body).includes(uuid))

@@ -98,9 +98,10 @@ async function nextScreenings(
   waiting: readonly IDBValidKey[],
   done: Set<IDBValidKey>,
 ): Promise<IDBValidKey[]> {
-  const referred = (await waitingIn(STORES.NOTIFICATIONS)).map((referral) => referral.primary_screening_id)
+  const referrals = await waitingIn(STORES.NOTIFICATIONS)
+  const referred = referrals.map((referral) => referral.primary_screening_id ?? '').sort(byTurn)
   const next = new Set([...referred, ...waiting].filter((key) => key && !done.has(key)))
-  const portion = ([...next] as IDBValidKey[]).sort(byTurn).slice(0, PORTION)
+  const portion = [...next].slice(0, PORTION)
   for (const key of portion) done.add(key)
   return portion
 }
