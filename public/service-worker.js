@@ -16,12 +16,12 @@ const isOwn = (answer) => answer.status === 200 && answer.url.startsWith(scope.o
 const isPage = (answer) => (answer.headers.get('Content-Type') ?? '').includes('text/html')
 
 /**
- * Some web servers answer with the page where a script is gone or not there yet, and the browser may keep
- * that for good. A failure is not kept.
+ * Where a script is gone or not there yet, a web server fails or answers with the page, and the browser may keep
+ * that for good.
  */
 async function fetchAsset(request) {
   const answer = await fetch(request)
-  if (!isOwn(answer) || !isPage(answer)) return answer
+  if (isOwn(answer) && !isPage(answer)) return answer
   const latest = await fetch(request, { cache: 'reload' })
   if (isPage(latest)) throw new Error('The web server has no such file')
   return latest

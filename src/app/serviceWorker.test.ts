@@ -10,6 +10,7 @@ let site: Record<string, string>
 /** What the browser keeps for good, unless it is asked for past its own cache. */
 let kept: Record<string, string>
 let status = 200
+const MISSING = '<h1>404</h1>'
 /** The application's page in one of its versions. */
 const page = (version: string) =>
   `<link rel="manifest" href="/manifest.webmanifest"><script type="module" src="/assets/${version}.js"></script>` +
@@ -25,9 +26,8 @@ const reach = vi.fn(async (request: Request | string, options?: RequestInit) => 
   const text = (options?.cache === 'reload' ? undefined : kept[path]) ?? site[path]
   if (text === undefined) throw new TypeError('Failed to fetch')
   const type = text.startsWith('<') ? 'text/html' : 'text/javascript'
-  return Object.defineProperty(new Response(text, { status, headers: { 'Content-Type': type } }), 'url', {
-    value: address,
-  })
+  const facts = { status: text === MISSING ? 404 : status, headers: { 'Content-Type': type } }
+  return Object.defineProperty(new Response(text, facts), 'url', { value: address })
 })
 
 function startWorker(search = '') {
@@ -116,10 +116,10 @@ it('keeps a script when the server answers its address with the page', async () 
   await expect(open('/home')).rejects.toThrow()
 })
 
-it('takes no page for a script, also where the browser has kept one', async () => {
-  site['/assets/two.js'] = page('two')
+it.each([page('one'), MISSING])('takes no page for a script, also where one is kept: %s', async (gone) => {
+  site['/assets/two.js'] = gone
   await expect(load('/assets/two.js')).rejects.toThrow()
-  kept = { '/assets/one.js': page('one') }
+  kept = { '/assets/one.js': gone }
   expect(await load('/assets/one.js')).toBe('1')
   startWorker()
   await worker('message')
