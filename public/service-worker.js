@@ -37,14 +37,16 @@ async function readList(answer) {
 
 /**
  * Stores every asset of the deployed version, also of screens not opened yet. Those of the version
- * before stay, for tabs that still run it; older ones go. Gives the paths of all that are here.
+ * before stay, for tabs that still run it; older ones go. Tells whether a page with these files can start.
  */
-async function storeAssets() {
+async function storeAssets(files) {
   const cache = await caches.open(CACHE)
   const listed = await fetch(ASSET_LIST, { cache: 'no-cache' })
   const current = isOwn(listed) ? await readList(listed.clone()) : []
+  // While a new version is being copied to the web server, the page and the list may be of two versions.
+  if (!files.every((path) => current.includes(path))) return false
   const stored = await readList(await cache.match(ASSET_LIST))
-  if (!current.length || current.join() === stored.join()) return stored
+  if (!current.length || current.join() === stored.join()) return true
   const waiting = [...current]
   const storeNext = async () => {
     for (let path = waiting.shift(); path; path = waiting.shift()) {
@@ -60,7 +62,7 @@ async function storeAssets() {
   for (const { url } of await cache.keys())
     if (url.startsWith(`${scope.href}assets/`) && !kept.has(url)) await cache.delete(url)
   await cache.put(ASSET_LIST, listed)
-  return [...current, ...stored]
+  return true
 }
 
 /** The files that a page starts with. It names those of the other bundle too. */
@@ -74,9 +76,7 @@ async function storeShell(page) {
   const text = await page.clone().text()
   // A notice of maintenance is a page too, but only the application's own links to its manifest.
   if (!text.includes('manifest.webmanifest')) return
-  const stored = await storeAssets()
-  // While a new version is being copied to the web server, its page may come before its list.
-  if (filesOf(text).every((path) => stored.includes(path))) await (await caches.open(CACHE)).put(SHELL, page)
+  if (await storeAssets(filesOf(text))) await (await caches.open(CACHE)).put(SHELL, page)
 }
 
 /** The first visit was made without this worker: fetch what the next start needs. */

@@ -37,7 +37,7 @@ function startWorker(search = '') {
     match,
     put: async (request: Request | string, answer: Response) => void stored.set(addressOf(request), answer),
     keys: async () => [...stored.keys()].map((url) => ({ url })),
-    delete: async ({ url }: { url: string }) => stored.delete(url),
+    delete: async (request: Request | string) => stored.delete(addressOf(request)),
   }
   const listeners = new Map<string, (event: object) => void>()
   const self = {
@@ -157,4 +157,18 @@ it.each([
   await open('/home')
   site = {}
   expect(await open('/home')).toBe(page('one'))
+})
+
+it('keeps the files of its page while newer versions come without theirs', async () => {
+  await worker('message')
+  for (const version of ['two', 'three']) {
+    Object.assign(site, {
+      '/asset-list.json': `["/assets/${version}.js"]`,
+      [`/assets/${version}.js`]: version,
+    })
+    await open('/home')
+  }
+  site = {}
+  expect(await open('/home')).toBe(page('one'))
+  expect(await load('/assets/one.js')).toBe('1')
 })
