@@ -133,7 +133,8 @@ export const purgeStaleAgainstServer = ({ items, began }: Snapshot): Promise<voi
       // It may have lost a finished case as well, and this device alone still has it.
       const finished = cases.find((held) => isFinished(held) && !held.is_partial)
       if (finished) {
-        await closeReferral(each.uuid, closingTimeOf(finished))
+        // There may be thousands that are closed already.
+        if (each.status !== 'CLOSED') await closeReferral(each.uuid, closingTimeOf(finished))
         continue
       }
       const [gone] = await changeReferrals([each], isGone, (stored) => hidden(stored, 'STALE'))
