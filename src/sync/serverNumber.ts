@@ -2,10 +2,9 @@ import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { countFailedRequests, isUnreachable, refusal, type RequestResult } from '@/core/http'
 import { dbGet, dbKeysByIndex } from '@/db/operations'
-import type { SecondaryCase, SyncFields } from '@/db/recordTypes'
+import type { SyncFields } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
-import { isFinished } from '@/records/caseOutcome'
 import { patchRecord, startedAfresh } from './recordState'
 import { reportedRequest, type StoredAnswer, type Unheard } from './reportedRequest'
 
@@ -120,18 +119,13 @@ export async function confirmCase(caseUuid: string | null): ReturnType<typeof co
   return confirmed ?? null
 }
 
-/**
- * The server refuses what hangs on a case. Where it does not show the case either, or only as it was before
- * `sentVersion`, that one goes there again first.
- */
-export async function reopenIfLost(caseUuid: string, sentVersion = 0): Promise<boolean> {
+/** The server refuses what hangs on a case. Where it does not show the case either, that one goes there again first. */
+export async function reopenIfLost(caseUuid: string): Promise<boolean> {
   const record = await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid)
   const id = serverIdOf(record)
   if (!record || !id) return false
-  const seen = await lookByNumber<SecondaryCase>(STORES.SECONDARY_SCREENINGS, record)
-  const isOlder =
-    seen.kind === 'there' && !isFinished(seen.data) && Number(seen.data.record_version) < sentVersion
-  const isLost = isOlder || seen.kind === 'taken' || (seen.kind === 'nothing' && seen.status === 404)
+  const seen = await lookByNumber(STORES.SECONDARY_SCREENINGS, record)
+  const isLost = seen.kind === 'taken' || (seen.kind === 'nothing' && seen.status === 404)
   if (isLost) await reopenLostCase(record, id)
   return isLost
 }

@@ -4,14 +4,15 @@ import { countryOf } from '@/access/scope'
 import { messageOf } from '@/core/errors'
 import { inTransaction } from '@/db/operations'
 import type { ReferralNotification } from '@/db/recordTypes'
-import { nextVersion } from '@/db/recordVersion'
+import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
-import { hasUnsentWork } from '@/db/serverCopy'
+import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
 import { isFinished } from '@/records/caseOutcome'
 import { casesOfReferral } from '@/records/casesOfReferral'
 import { hasFinished, officerOf } from '@/sync/caseNotices'
+import { readCaseThere } from '@/sync/caseOnServer'
 import { sendScreeningAgain } from '@/sync/screeningTransmission'
-import { reopenIfLost } from '@/sync/serverNumber'
+import { reopenLostCase } from '@/sync/serverNumber'
 import { closeReferral, closingTimeOf } from './finishedCases'
 import { hidden, hideCase, restoreCasesOf, restored } from './hiding'
 import { timeOf } from './queueRow'
@@ -156,12 +157,21 @@ export const sendLostEndings = ({ items, began }: Snapshot): Promise<void> =>
     const names = new Set(waiting.map(({ notification_uuid }) => notification_uuid))
     const isEnded: Test = ({ status, serverUuid }) => status === 'CLOSED' && names.has(serverUuid)
     const ended = await findReferrals(isEnded)
-    for (const each of ended.sort((one, other) => other.created - one.created)) {
+    const closedAt = ({ row }: ReferralSummary) => timeOf(row.closed_at)
+    for (const each of ended.sort((one, other) => closedAt(other) - closedAt(one))) {
       const cases = await casesOfReferral({ client_uuid: each.uuid, primary_screening_id: each.traveller })
       const sent = cases.find(
         (held) => hasFinished(officerOf(held), held) && !held.is_partial && !hasUnsentWork(held),
       )
-      if (!sent || timeOf(sent.synced_at) > began - RESTORE_MS) continue
-      if (!(await reopenIfLost(sent.client_uuid, sent.server_version))) return
+      const id = serverIdOf(sent)
+      if (!sent || !id || timeOf(sent.synced_at) > began - RESTORE_MS) continue
+      const there = await readCaseThere(sent)
+      if (there.kind === 'there') {
+        const { case_status, record_version } = there.data
+        if (isFinished({ case_status: case_status ?? 'OPEN' })) return
+        // A colleague has taken it up again.
+        if (!(Number(record_version) < versionOf(sent))) continue
+      } else if (there.kind === 'unheard' || (there.kind === 'nothing' && there.status !== 404)) return
+      await reopenLostCase(sent, id)
     }
   })

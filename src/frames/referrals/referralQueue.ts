@@ -187,7 +187,8 @@ export function createReferralQueue(isOnline: () => boolean) {
       const pull = await pullEverything()
       if (!pull.items.length) forgetQueueCursor()
       advanceQueueCursor(pull)
-      await sendLostEndings(pull)
+      // It may ask for hundreds of cases, and nobody who arrives must wait for that.
+      void sendLostEndings(pull)
       if (isWhole(pull)) await purgeStaleAgainstServer(pull)
       else await tidyUp(true)
     } catch (error) {

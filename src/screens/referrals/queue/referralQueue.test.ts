@@ -405,17 +405,57 @@ it.each([
     form_draft: null,
     record_version: 9,
     last_synced_record_version: 9,
-    server_version: 9,
+    // The answer to the ending was lost: the last one that was heard is older.
+    server_version: 3,
     synced_at: '2026-03-10 11:59:00',
   })
   await dbPut('secondary_screenings', held)
   await queue.loadReferralQueue()
+  await workEnds()
   // The list may have been made a moment before the ending.
   expect(server.controls!.requests('/screening-records')).toEqual([])
   letMinutesPass(10)
   await queue.loadReferralQueue()
+  await workEnds()
   await flushAll()
   expect(cases.where('client_uuid', held.client_uuid)).toMatchObject([{ case_status }])
+})
+
+it('an ending that was lost goes there again also where referrals stay open, and none that is there does', async () => {
+  const referrals = referralsOf(server.database)
+  const queue = openQueue()
+  async function finishedHere(name: string, closed_at: string, ...statuses: string[]) {
+    const { screening, referral: made } = referredElsewhere(name)
+    letMinutesPass(1)
+    await queue.loadReferralQueue()
+    const { id, client_uuid } = caseElsewhere(made!.id, 'IN_PROGRESS', ...statuses)
+    server.database.write(referrals.change({ ...made!, status: 'IN_PROGRESS' }))
+    const { notification_uuid } = queue.row(name)
+    const listed = (await dbGet('notifications', notification_uuid))!
+    await dbPut('notifications', { ...listed, status: 'CLOSED', closed_at })
+    const held = ownCase(notification_uuid, {
+      id,
+      client_uuid,
+      primary_screening_id: screening.client_uuid,
+      case_status: 'DISPOSITIONED',
+      form_draft: null,
+      record_version: 9,
+      last_synced_record_version: 9,
+      synced_at: closed_at,
+    })
+    await dbPut('secondary_screenings', held)
+    return held
+  }
+  const lost = await finishedHere('Waited for long', '2026-03-10 11:59:00')
+  const kept = await finishedHere('Came last', '2026-03-10 11:58:00', 'DISPOSITIONED')
+  letMinutesPass(10)
+  // One stray answer takes nothing away.
+  server.controls!.disturb({ path: `/screening-records/${kept.id}`, status: 404 })
+  await queue.loadReferralQueue()
+  await workEnds()
+  await flushAll()
+  expect(casesOf(server.database).get(Number(lost.id))).toMatchObject({ case_status: 'DISPOSITIONED' })
+  expect(await dbGet('secondary_screenings', kept.client_uuid)).toEqual(kept)
 })
 
 it('hides duplicates and what the officer dismissed for good, however often the queue is opened', async () => {
