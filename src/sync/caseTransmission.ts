@@ -412,6 +412,9 @@ async function follow(taken: SecondaryCase, there: ServerCaseCopy): Promise<Case
   else
     await patchRecord(STORE, client_uuid, null, (stored) => ({
       ...answered(stored),
+      // It may have been taken for lost, and its alerts ask for its number.
+      ...(there.id && { id: there.id, server_id: there.id }),
+      server_version: Number(there.record_version) || stored.server_version,
       case_status: status,
       closed_at: there.closed_at ?? (status === 'CLOSED' ? (stored.closed_at ?? serverNow()) : null),
     }))

@@ -7,6 +7,7 @@ import { startServer, type RunningServer } from '@server/app'
 import { alertsOf } from '@server/domain/alerts'
 import { casesOf } from '@server/domain/cases'
 import { referralsOf, screeningsOf } from '@server/domain/screenings'
+import { caseItem } from '@server/resources/screeningRecords'
 import { beginTransaction } from '@/db/connection'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
@@ -19,6 +20,7 @@ import type {
   TracedContact,
 } from '@/db/recordTypes'
 import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
+import { storeCaseItems } from '@/records/caseCopy'
 import { saveCase } from '@/records/caseSave'
 import { captureScreening, voidScreening, type Capture } from '@/records/primaryScreening'
 import { transmitCase } from './caseTransmission'
@@ -144,6 +146,7 @@ describe('a look at the server may only help', () => {
     const [held] = casesOf(server.database).where('client_uuid', client_uuid)
     return { held: held!, alerts: alertsOf(server.database).where('case_id', held!.id) }
   }
+  const ENDING = { case_status: 'DISPOSITIONED', dispositioned_at: '2026-03-01 11:00:00' } as const
   /** Longer than the engine waits for any look. */
   async function flushForMinutes() {
     for (let pass = 0; pass < 6; pass += 1) {
@@ -181,6 +184,33 @@ describe('a look at the server may only help', () => {
     await flushAll()
     const { id } = there(record).held
     expect(await caseNow(record.client_uuid)).toMatchObject({ id, case_status, officer_notes: 'Late' })
+  })
+
+  it('an alert that was refused once goes out, also when its finished case seemed lost for a moment', async () => {
+    const record = await openCase(await capture(), ENDING)
+    await flushAll()
+    await raiseAlert(record)
+    const refusal = { success: false, message: 'No' }
+    controls().disturb({ path: '/alerts', method: 'POST', status: 422, body: refusal })
+    controls().disturb({ path: '/screening-records', status: 404 })
+    await flushForMinutes()
+    expect(there(record).alerts).toHaveLength(1)
+  })
+
+  it('an ending whose answer was lost stays, also when a restored server lists the case as it was before', async () => {
+    const record = await openCase(await capture())
+    await flushAll()
+    const save = async (fields: Partial<SecondaryCase>) => {
+      await saveCase({ held: await caseNow(record.client_uuid), fields })
+      controls().disturb({ path: '/sync', method: 'POST', drop: 'after' })
+      await flushAll()
+    }
+    await save({ officer_notes: 'Late' })
+    const before = caseItem(server.database, there(record).held)
+    await save(ENDING)
+    await flushForMinutes()
+    await storeCaseItems([before])
+    expect(await caseNow(record.client_uuid)).toMatchObject({ case_status: 'DISPOSITIONED' })
   })
 
   it('a restored server gets the case that it has lost, whole, and the alert that asks for it', async () => {
