@@ -106,7 +106,14 @@ export async function reopenLostCase({ client_uuid }: Pick<SyncFields, 'client_u
   for (const store of [STORES.ALERTS, STORES.TRACED_CONTACTS] as const)
     for (const key of await dbKeysByIndex(store, 'secondary_screening_id', client_uuid))
       await patchRecord(store, String(key), null, (stored) =>
-        stored.deleted_at ? stored : { ...startedAfresh(stored), sync_status: 'UNSYNCED' },
+        stored.deleted_at
+          ? stored
+          : {
+              ...startedAfresh(stored),
+              sync_status: 'UNSYNCED',
+              // A colleague's, told without its author, could not be sent.
+              created_by_user_id: stored.created_by_user_id || readSignedInUser().id!,
+            },
       )
 }
 

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
+import { alertsOf } from '@server/domain/alerts'
 import { casesOf, openCase, updateCase } from '@server/domain/cases'
 import {
   referralChange,
@@ -13,8 +14,9 @@ import {
 } from '@server/domain/screenings'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbAtomicWrite, dbDelete, dbGet, dbGetAll, dbPut, dbPutBatch } from '@/db/operations'
-import type { CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
+import type { CaseAlert, CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
+import { asServerCopy } from '@/db/serverCopy'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { buildScreening, captureScreening } from '@/records/primaryScreening'
 import { caseNoticesFor, forgetNotice } from '@/sync/caseNotices'
@@ -410,6 +412,14 @@ it.each([
     synced_at: '2026-03-10 11:59:00',
   })
   await dbPut('secondary_screenings', held)
+  // A colleague's: lists need not say who raised an alert.
+  const alert = {
+    ...makeRecordEnvelope(null),
+    id: 900,
+    alert_code: 'CASE_HIGH',
+    secondary_screening_id: held.client_uuid,
+  }
+  await dbPut('alerts', asServerCopy(alert) as CaseAlert)
   await queue.loadReferralQueue()
   await workEnds()
   // The list may have been made a moment before the ending.
@@ -419,6 +429,8 @@ it.each([
   await workEnds()
   await flushAll()
   expect(cases.where('client_uuid', held.client_uuid)).toMatchObject([{ case_status }])
+  const alerts = alertsOf(server.database).where('client_uuid', alert.client_uuid)
+  expect(alerts).toHaveLength(case_status === 'DISPOSITIONED' ? 1 : 0)
 })
 
 it('an ending that was lost goes there again also where referrals stay open, and none that is there does', async () => {
