@@ -13,6 +13,7 @@ import { hasFinished, officerOf } from '@/sync/caseNotices'
 import { readCaseThere } from '@/sync/caseOnServer'
 import { sendScreeningAgain } from '@/sync/screeningTransmission'
 import { reopenLostCase } from '@/sync/serverNumber'
+import { serverClock } from '@/sync/serverTime'
 import { closeReferral, closingTimeOf } from './finishedCases'
 import { hidden, hideCase, restoreCasesOf, restored } from './hiding'
 import { timeOf } from './queueRow'
@@ -151,7 +152,7 @@ const RESTORE_MS = 5 * 60_000
  * Sends endings again that a restored server has lost, with their alerts: it lists travellers as waiting whose cases this
  * phone has finished and sent. The newest are lost first: where it still has one, it has the others too.
  */
-export const sendLostEndings = ({ items, began }: Snapshot): Promise<void> =>
+export const sendLostEndings = ({ items }: Pick<Snapshot, 'items'>): Promise<void> =>
   swallowing('sendLostEndings', async () => {
     const waiting = items.filter(({ notification_status }) => notification_status !== 'CLOSED')
     const names = new Set(waiting.map(({ notification_uuid }) => notification_uuid))
@@ -164,7 +165,8 @@ export const sendLostEndings = ({ items, began }: Snapshot): Promise<void> =>
         (held) => hasFinished(officerOf(held), held) && !held.is_partial && !hasUnsentWork(held),
       )
       const id = serverIdOf(sent)
-      if (!sent || !id || timeOf(sent.synced_at) > began - RESTORE_MS) continue
+      // Both by the server's clock: copies of its lists date `synced_at` by the phone's.
+      if (!sent || !id || timeOf(sent.updated_at) > serverClock() - RESTORE_MS) continue
       const there = await readCaseThere(sent)
       if (there.kind === 'there') {
         const { case_status, record_version } = there.data

@@ -409,7 +409,8 @@ it.each([
     last_synced_record_version: 9,
     // The answer to the ending was lost: the last one that was heard is older.
     server_version: 3,
-    synced_at: '2026-03-10 11:59:00',
+    // By a clock that was a day ahead.
+    synced_at: '2026-03-11 11:59:00',
   })
   await dbPut('secondary_screenings', held)
   // A colleague's: lists need not say who raised an alert.
