@@ -81,7 +81,7 @@ export function readCase<T extends object>(answer: T): T {
  */
 const isNews = (item: Pick<CaseItem, 'record_version' | 'case_status'>, stored: StoredCase): boolean =>
   (Number(item.record_version) || 0) > (stored.server_version ?? stored.last_synced_record_version ?? 0) ||
-  (isFinished(item as StoredCase) && !isFinished(stored))
+  (isFinished(item) && !isFinished(stored))
 
 /** What a case hangs on: the names that this device knows stay. */
 function linksOf(item: CaseItem, stored: StoredCase | undefined) {

@@ -1,9 +1,7 @@
-import type { SecondaryCase } from '@/db/recordTypes'
-
 /** How a secondary screening ends, and what was done for the traveller. */
 
-/** A finished case is not edited any more. */
-export const isFinished = ({ case_status }: Pick<SecondaryCase, 'case_status'>): boolean =>
+/** A finished case is not edited any more. A server may leave its state out. */
+export const isFinished = ({ case_status }: { case_status?: unknown }): boolean =>
   ['DISPOSITIONED', 'CLOSED'].includes(String(case_status ?? '').toUpperCase())
 
 interface Disposition {

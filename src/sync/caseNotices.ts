@@ -74,7 +74,7 @@ export const draftersOf = ({ form_draft }: SecondaryCase): number[] =>
 export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string): Promise<void> {
   const { client_uuid: caseUuid } = copy
   const before = await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid)
-  const isEnded = isFinished({ case_status: copy.case_status ?? 'OPEN' })
+  const isEnded = isFinished(copy)
   if (before && isEnded && !hasUnsentWork(before) && draftersOf(before).length) {
     await followEnding(caseUuid, copy)
     return noteOvertaken(before)

@@ -90,14 +90,11 @@ export const refreshCase = (caseUuid: string): Promise<SecondaryCase | null> =>
     if (!stored || !serverIdOf(stored) || isFinished(stored)) return stored
     const there = await readCaseThere(stored)
     if (there.kind !== 'there') return null
-    if (isFinishedThere(there.data)) await follow(stored, there.data)
+    if (isFinished(there.data)) await follow(stored, there.data)
     else if (isUpToDate(stored)) await takeCaseCopy(there.data)
     else tellOfColleague(await layUnder(stored, there.data))
     return dbGet(STORE, caseUuid)
   })
-
-const isFinishedThere = ({ case_status }: ServerCaseCopy) =>
-  isFinished({ case_status: case_status ?? 'OPEN' })
 
 /** How often a case is read and written anew while others write to it. */
 const MOST_TRIES = 3
@@ -164,7 +161,7 @@ async function send(
   const there = await caseThere(taken, sender, requests)
   if (!('client_uuid' in there)) return there
   if (there.client_uuid !== taken.client_uuid) return join(taken, there)
-  if (isFinishedThere(there) && !isIncomplete(taken, there)) return follow(taken, there)
+  if (isFinished(there) && !isIncomplete(taken, there)) return follow(taken, there)
   const laid = await layUnder(taken, there)
   if (!laid) return { kind: 'overtaken', outcome: { kind: 'unsent', why: 'sent meanwhile' } }
   // Whatever becomes of the upload: the next one finds nothing new any more.
@@ -360,7 +357,7 @@ async function sendWhole(
 /** How a case has ended that is not shown: the server refuses what comes after that, and says why. */
 async function endingThere(sent: SecondaryCase, why: string): Promise<ServerCaseCopy | null> {
   const seen = await readStateThere(sent)
-  if (seen.kind === 'there' && isFinishedThere(seen.data)) return seen.data
+  if (seen.kind === 'there' && isFinished(seen.data)) return seen.data
   return seen.kind === 'nothing' && /closed/i.test(why)
     ? { client_uuid: sent.client_uuid, case_status: 'CLOSED' }
     : null
@@ -383,7 +380,7 @@ function tellOfColleague(laid: LaidCase | null): void {
 /** This device opened a second case without knowing of the first: whatever was entered goes into that one. */
 async function joinInto(first: ServerCaseCopy, own: SecondaryCase): Promise<void> {
   tellOfColleague(await joinCases(own.client_uuid, first.client_uuid))
-  if (isFinishedThere(first)) noteOvertaken(own, first.client_uuid)
+  if (isFinished(first)) noteOvertaken(own, first.client_uuid)
 }
 
 async function join(taken: SecondaryCase, there: ServerCaseCopy): Promise<Joined> {

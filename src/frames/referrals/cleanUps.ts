@@ -169,10 +169,9 @@ export const sendLostEndings = ({ items }: Pick<Snapshot, 'items'>): Promise<voi
       if (!sent || !id || timeOf(sent.updated_at) > serverClock() - RESTORE_MS) continue
       const there = await readCaseThere(sent)
       if (there.kind === 'there') {
-        const { case_status, record_version } = there.data
-        if (isFinished({ case_status: case_status ?? 'OPEN' })) return
+        if (isFinished(there.data)) return
         // A colleague has taken it up again.
-        if (!(Number(record_version) < versionOf(sent))) continue
+        if (!(Number(there.data.record_version) < versionOf(sent))) continue
       } else if (there.kind === 'unheard' || (there.kind === 'nothing' && there.status !== 404)) return
       await reopenLostCase(sent, id)
     }
