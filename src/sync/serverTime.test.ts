@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { serverClock, serverNow } from './serverTime'
+import { serverClock, serverNow, timeOnServer } from './serverTime'
 
 afterEach(() => void vi.unstubAllGlobals())
 
@@ -13,4 +13,9 @@ it.each([
   vi.stubGlobal('localStorage', { getItem: () => recorded })
   expect(Math.abs(serverClock() - Date.now() - skew)).toBeLessThan(1000)
   expect(serverNow()).toMatch(/^20\d\d-/)
+})
+
+it('knows the time of a server that hides its clock by the latest change that it lists', () => {
+  expect(timeOnServer([{ updated_at: '2026-03-10T12:00:00.000Z' }, {}])).toBe('2026-03-10 12:00:00')
+  expect(timeOnServer([{ updated_at: null }, {}])).toBeNull()
 })
