@@ -248,10 +248,10 @@ function replaceList(stored: ServerCase, name: ListName, sent: readonly unknown[
     })
 }
 
-export type CaseOutcome = { stored: ServerCase } | { stale: ServerCase } | { conflict: string }
+export type CaseWriteOutcome = { stored: ServerCase } | { stale: ServerCase } | { conflict: string }
 
 /** Lays a case body over the stored case: its fields, its status and whole lists. */
-export function updateCase(database: Database, held: ServerCase, body: Body): CaseOutcome {
+export function updateCase(database: Database, held: ServerCase, body: Body): CaseWriteOutcome {
   if (held.case_status === 'CLOSED') return { conflict: 'Case is already closed' }
   const isOtherEnding = text(body.dispositioned_at) && time(body.dispositioned_at) !== held.dispositioned_at
   if (held.case_status === 'DISPOSITIONED' && isOtherEnding)

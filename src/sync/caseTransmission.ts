@@ -48,7 +48,7 @@ interface CaseAnswer extends StoredAnswer {
   record_version?: number | null
 }
 
-export type CaseOutcome =
+export type CaseUploadOutcome =
   /** The server has the case as it was sent. */
   | { kind: 'stored' }
   /** It had it already. */
@@ -65,7 +65,7 @@ export type CaseOutcome =
   | { kind: 'unsent'; why: string }
 
 export interface CaseTransmission {
-  outcome: CaseOutcome
+  outcome: CaseUploadOutcome
   serverId: number | string | null
   /** What went to the server, and what came back, by step. */
   requests: Partial<Record<CaseStep, { body: unknown; result: RequestResult<CaseAnswer> }>>
@@ -101,11 +101,11 @@ const MOST_TRIES = 3
 
 async function transmit(caseUuid: string, sender: CaseSender): Promise<CaseTransmission> {
   const requests: CaseTransmission['requests'] = {}
-  const ended = async (outcome: CaseOutcome): Promise<CaseTransmission> => {
+  const ended = async (outcome: CaseUploadOutcome): Promise<CaseTransmission> => {
     const record = await dbGet(STORE, caseUuid)
     return { outcome, serverId: serverIdOf(record), requests, record }
   }
-  let last: CaseOutcome = { kind: 'unsent', why: 'edited meanwhile' }
+  let last: CaseUploadOutcome = { kind: 'unsent', why: 'edited meanwhile' }
   for (let tries = 0; tries < MOST_TRIES; tries += 1) {
     const stored = await dbGet(STORE, caseUuid)
     if (!stored) return ended({ kind: 'unsent', why: 'not stored' })
@@ -123,7 +123,7 @@ async function transmit(caseUuid: string, sender: CaseSender): Promise<CaseTrans
 /** Somebody wrote to the case after it was read: all begins again. `outcome` holds when that goes on. */
 interface Overtaken {
   kind: 'overtaken'
-  outcome: CaseOutcome
+  outcome: CaseUploadOutcome
 }
 
 const reasonOf = (outcome: Exclude<UploadOutcome, { kind: 'stored' }>): string =>
@@ -134,13 +134,13 @@ async function unheard(
   sent: SecondaryCase,
   step: CaseStep,
   outcome: Exclude<UploadOutcome, { kind: 'stored' }>,
-): Promise<CaseOutcome> {
+): Promise<CaseUploadOutcome> {
   await markFailed(STORE, sent, reasonOf(outcome))
   return { kind: 'unheard', step, why: outcome.why }
 }
 
 /** It waits for something else. */
-async function unsent(taken: SecondaryCase, why: string): Promise<CaseOutcome> {
+async function unsent(taken: SecondaryCase, why: string): Promise<CaseUploadOutcome> {
   await markFailed(STORE, taken, why)
   return { kind: 'unsent', why }
 }
@@ -157,7 +157,7 @@ async function send(
   sender: CaseSender,
   requests: CaseTransmission['requests'],
   isFirstTry: boolean,
-): Promise<CaseOutcome | Joined | Overtaken> {
+): Promise<CaseUploadOutcome | Joined | Overtaken> {
   const there = await caseThere(taken, sender, requests)
   if (!('client_uuid' in there)) return there
   if (there.client_uuid !== taken.client_uuid) return join(taken, there)
@@ -185,7 +185,7 @@ async function caseThere(
   taken: SecondaryCase,
   sender: CaseSender,
   requests: CaseTransmission['requests'],
-): Promise<ServerCaseCopy | CaseOutcome | Overtaken> {
+): Promise<ServerCaseCopy | CaseUploadOutcome | Overtaken> {
   const number = serverIdOf(taken)
   if (number) {
     const found = await readCaseThere(taken)
@@ -208,7 +208,7 @@ async function openOnServer(
   sent: SecondaryCase,
   { userId, beside, onStep }: CaseSender,
   requests: CaseTransmission['requests'],
-): Promise<ServerCaseCopy | CaseOutcome | Overtaken> {
+): Promise<ServerCaseCopy | CaseUploadOutcome | Overtaken> {
   onStep?.('header')
   const { client_uuid } = sent
   const body = { ...buildCaseHeaderBody(sent, userId), ...beside?.header }
@@ -274,7 +274,7 @@ async function keepLists(
   sent: SecondaryCase,
   arrived: Required<CaseState>,
   names: readonly string[],
-): Promise<CaseOutcome> {
+): Promise<CaseUploadOutcome> {
   const known = (sent.base ?? UNTOUCHED) as Record<string, unknown>
   const base = { ...arrived, ...Object.fromEntries(names.map((name) => [name, known[name]])) }
   await patchRecord(STORE, sent.client_uuid, null, (stored) => ({ ...stored, base }))
@@ -289,7 +289,7 @@ async function sendWhole(
   { userId, codes, beside, onStep, timeoutMs, refusedAs }: CaseSender,
   requests: CaseTransmission['requests'],
   isFirstTry: boolean,
-): Promise<CaseOutcome | Overtaken> {
+): Promise<CaseUploadOutcome | Overtaken> {
   const { client_uuid } = sent
   const serverId = serverIdOf(sent)!
   const path = `/secondary-screenings/${encodeURIComponent(String(serverId))}/sync`
@@ -398,7 +398,7 @@ export async function storedCaseOf(referral: NamedReferral): Promise<SecondaryCa
 }
 
 /** The case is finished there: by this device, whose answer got lost, or by somebody else, whose ending stands. */
-async function follow(taken: SecondaryCase, there: ServerCaseCopy): Promise<CaseOutcome> {
+async function follow(taken: SecondaryCase, there: ServerCaseCopy): Promise<CaseUploadOutcome> {
   const { client_uuid } = taken
   const status = there.case_status!
   // Another tab may have finished it since this state was taken up.

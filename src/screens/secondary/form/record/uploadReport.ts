@@ -1,5 +1,5 @@
 import type { RequestResult } from '@/core/http'
-import type { CaseOutcome, CaseTransmission } from '@/sync/caseTransmission'
+import type { CaseUploadOutcome, CaseTransmission } from '@/sync/caseTransmission'
 import type { CaseSyncState } from '../caseFormState'
 
 /** What the administrators' panel says of an upload. */
@@ -15,7 +15,7 @@ function failureText({ failure, status, body }: RequestResult, why: string, unkn
   return `HTTP ${status}: ${body?.message || unknown}${details}`
 }
 
-const whyOf = (outcome: CaseOutcome): string => ('why' in outcome ? outcome.why : '')
+const whyOf = (outcome: CaseUploadOutcome): string => ('why' in outcome ? outcome.why : '')
 
 function headerReport({ requests, serverId, outcome }: CaseTransmission): Partial<CaseSyncState> {
   const { header } = requests
@@ -71,4 +71,5 @@ export function uploadReport(transmission: CaseTransmission): Partial<CaseSyncSt
 }
 
 /** Whether the server has spoken about the whole case. */
-export const isHeard = ({ kind }: CaseOutcome): boolean => ['stored', 'stale', 'followed'].includes(kind)
+export const isHeard = ({ kind }: CaseUploadOutcome): boolean =>
+  ['stored', 'stale', 'followed'].includes(kind)
