@@ -80,8 +80,8 @@ export function takeOver<T extends SyncFields>(stored: T | null | undefined, ans
     Object.entries(answer).filter(([field, value]) => value !== undefined && !OWN_FIELDS.includes(field)),
   ) as Partial<T>
   const isNews = Object.keys(said).some((field) => !isSame(known[field as keyof T], said[field as keyof T]))
-  const isHeard = !version || version === stored.server_version
-  if (!isNews && isHeard) return stored
+  const isKnownVersion = !version || version === stored.server_version
+  if (!isNews && isKnownVersion) return stored
   const server_version = version || stored.server_version
   if (isUnsent)
     return { ...merge(known, stored, { ...stored, ...said }), base: { ...known, ...said }, server_version }

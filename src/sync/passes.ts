@@ -8,7 +8,7 @@ import { inBackoff, type SyncedStore } from './recordState'
 import {
   beginListening,
   byTurn,
-  isHeard,
+  isAnswering,
   pushStore,
   unfinishedCases,
   waitingKeys,
@@ -82,7 +82,7 @@ async function sendAlarms(stats: FlushStatistics, before = ''): Promise<string> 
   if (!before) stats.alerts!.deferred += waiting.filter((alert) => inBackoff(alert)).length
   const alerts = waiting.filter((alert) => !inBackoff(alert) && (alert.sync_attempt_count || now !== before))
   for (const alert of alerts.sort(byUrgency)) {
-    if (!isHeard(STORES.ALERTS)) break
+    if (!isAnswering(STORES.ALERTS)) break
     const cases = waitingRecords(STORES.SECONDARY_SCREENINGS, [alert.secondary_screening_id ?? ''])
     await run(stats, 'secondaryP1', () => pushStore(STORES.SECONDARY_SCREENINGS, pushCase, cases))
     const itself = waitingRecords(STORES.ALERTS, [alert.client_uuid])
@@ -125,5 +125,5 @@ export async function runPasses(stats: FlushStatistics): Promise<void> {
     for (const name of Object.keys(DEPENDENT_PASSES) as (keyof typeof DEPENDENT_PASSES)[])
       await run(stats, name, DEPENDENT_PASSES[name])
     turn = await sendAlarms(stats, turn)
-  } while (portion.length === PORTION && isOnline() && isHeard(store))
+  } while (portion.length === PORTION && isOnline() && isAnswering(store))
 }

@@ -80,7 +80,7 @@ const PATIENCE = 5
 const unheard = new Map<SyncedStore, number>()
 export const beginListening = (): void => unheard.clear()
 /** Whether the server still answers about records of this kind. */
-export const isHeard = (store: SyncedStore): boolean => (unheard.get(store) ?? 0) < PATIENCE
+export const isAnswering = (store: SyncedStore): boolean => (unheard.get(store) ?? 0) < PATIENCE
 
 function listen(store: SyncedStore, uuid: string, outcome: PushOutcome): PushOutcome {
   if (outcome.ok === false && outcome.isUnheard) {
@@ -107,7 +107,7 @@ export async function pushStore<S extends SyncedStore>(
 ): Promise<StoreTally> {
   const tally: StoreTally = { pushed: 0, deferred: 0, errored: 0 }
   for await (const record of selection) {
-    if (!isHeard(store)) break
+    if (!isAnswering(store)) break
     const key = `${record.client_uuid}:${phase}`
     // Another uploader is at it, and marks what becomes of it.
     if (inFlight.has(key) || isUnderWay(record.client_uuid)) continue

@@ -136,8 +136,8 @@ async function replay({ id }: QueuedAlertWrite): Promise<Replay> {
     const judged = readQueuedWrite(id) ?? write
     // What comes again after a lost answer may meet its own success. Unless that is seen, nobody knows.
     const there = answer.status === 409 ? await readCaseFile(judged) : null
-    const isHeard = there !== undefined && (isJudged(answer) || isGivenUp(write, answer))
-    if (!isHeard || isOwnAccountOff(write)) {
+    const isSettled = there !== undefined && (isJudged(answer) || isGivenUp(write, answer))
+    if (!isSettled || isOwnAccountOff(write)) {
       updateQueuedWrite(id, { attempts: write.attempts + 1, last_error: reasonOf(answer) })
       return 'unheard'
     }

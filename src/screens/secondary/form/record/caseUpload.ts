@@ -7,7 +7,7 @@ import { serverIdOf } from '@/db/serverCopy'
 import { isFinished } from '@/records/caseOutcome'
 import { transmitCase } from '@/sync/caseTransmission'
 import type { CaseFormState, CaseSyncState } from '../caseFormState'
-import { isHeard, uploadReport } from './uploadReport'
+import { isCaseAnswered, uploadReport } from './uploadReport'
 
 /** Takes a stored state of the open case as the one that the form goes on from. */
 export function holdCase(state: CaseFormState, record: SecondaryCase): void {
@@ -39,7 +39,7 @@ export function createCaseUpload(
       },
     })
     tell(uploadReport(transmission))
-    if (isHeard(transmission.outcome)) tell({ lastRunAt: nowTimestamp() })
+    if (isCaseAnswered(transmission.outcome)) tell({ lastRunAt: nowTimestamp() })
     // The answer may come when another traveller's case is open, or after another save.
     const { outcome, record } = transmission
     if (state.caseUuid !== caseUuid || !record || !state.caseRecord) return

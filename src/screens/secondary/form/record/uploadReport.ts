@@ -71,5 +71,5 @@ export function uploadReport(transmission: CaseTransmission): Partial<CaseSyncSt
 }
 
 /** Whether the server has spoken about the whole case. */
-export const isHeard = ({ kind }: CaseUploadOutcome): boolean =>
+export const isCaseAnswered = ({ kind }: CaseUploadOutcome): boolean =>
   ['stored', 'stale', 'followed'].includes(kind)
