@@ -20,7 +20,7 @@ import { findFirstCase, learnReferralName, readCaseThere, readStateThere } from 
 import { emitSyncEvent } from './events'
 import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from './recordState'
 import { postSyncJson, type StoredAnswer } from './reportedRequest'
-import { screeningArrived, sendScreeningAgain } from './screeningTransmission'
+import { sendScreeningAgain, sendScreeningFirst } from './screeningTransmission'
 import { reopenLostCase, type Look } from './serverNumber'
 import { serverNow } from './serverTime'
 import { inTurn } from './turns'
@@ -195,9 +195,9 @@ async function caseThere(
     if (found.kind === 'nothing') return { client_uuid: taken.client_uuid }
     await reopenLostCase(taken, number)
   }
-  const screening = await screeningArrived(taken.primary_screening_id)
-  if (screening?.isHeard) return unsent(taken, screening.why)
-  if (screening) return unheard(taken, 'header', { kind: 'unheard', why: screening.why, failure: null })
+  const waitsFor = await sendScreeningFirst(taken.primary_screening_id)
+  if (waitsFor?.kind === 'unsent') return unsent(taken, waitsFor.why)
+  if (waitsFor) return unheard(taken, 'header', waitsFor)
   const first = await findFirstCase(taken)
   if (first.kind === 'there') return first.data
   if (first.kind === 'unheard') return unheard(taken, 'header', first)

@@ -12,7 +12,7 @@ import { closeReferrals } from '@/records/primaryScreening'
 import { emitSyncEvent, syncLog } from './events'
 import { answered, inBackoff, isUpToDate, patchRecord, startedAfresh } from './recordState'
 import { FIELDS_MISSING, transmitRecord, type TransmissionOutcome } from './recordTransmission'
-import { reportedRequest, type StoredAnswer } from './reportedRequest'
+import { reportedRequest, type StoredAnswer, type Unheard } from './reportedRequest'
 import { confirmNumber, type ServerNumber } from './serverNumber'
 import { inTurn } from './turns'
 import { isLasting, uploadOutcome, type UploadOutcome } from './uploadOutcome'
@@ -68,17 +68,19 @@ export async function transmitScreening(
  * Sees to it that the server has a screening before what hangs on it goes out; says why where it hasn't yet.
  * What another device captured is that one's to send.
  */
-export async function screeningArrived(
+export async function sendScreeningFirst(
   clientUuid: string | null,
-): Promise<{ why: string; isHeard: boolean } | null> {
+): Promise<{ kind: 'unsent'; why: string } | Unheard | null> {
   const stored = clientUuid ? await dbGet(STORE, clientUuid).catch(() => null) : null
   if (!stored || isCopy(stored) || serverIdOf(stored)) return null
   const isRefused = (stored._4xx_streak ?? 0) >= 1 && inBackoff(stored)
-  if (isRefused) return { why: 'The screening waits', isHeard: true }
+  if (isRefused) return { kind: 'unsent', why: 'The screening waits' }
   const refusedAs = stored.sync_status === 'FAILED' ? 'FAILED' : undefined
   const outcome = await transmitScreening(stored.client_uuid, { refusedAs })
   if (outcome.kind === 'stored') return null
-  return { why: outcome.why, isHeard: outcome.kind === 'unsent' || isLasting(outcome) }
+  const { why } = outcome
+  const isJudged = outcome.kind === 'unsent' || isLasting(outcome)
+  return isJudged ? { kind: 'unsent', why } : { kind: 'unheard', why, failure: null }
 }
 
 /**
