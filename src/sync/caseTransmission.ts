@@ -169,15 +169,15 @@ async function send(
   return sendWhole(laid.record, there, sender, requests, isFirstTry)
 }
 
+/** A server in trouble will soon show the case again. One that never does must not hold it back for good. */
 const PATIENT_LOOKS = 5
-/** How often in a row the server was in trouble when it was asked for a case. */
 const troubles = new Map<string, number>()
 
-/** A server in trouble will soon show the case again. One that never does must not hold it back for good. */
-function isShownSoon(caseUuid: string, seen: Look<unknown>): boolean {
+/** Counts how often in a row the server was in trouble when it was asked for a case. */
+function countTroubles(caseUuid: string, seen: Look<unknown>): number {
   const count = seen.kind === 'nothing' && seen.status >= 500 ? (troubles.get(caseUuid) ?? 0) + 1 : 0
   troubles.set(caseUuid, count)
-  return count > 0 && count < PATIENT_LOOKS
+  return count
 }
 
 /** The case as the server shows it, opened there where it has none, or why nothing goes out. */
@@ -189,7 +189,8 @@ async function caseThere(
   const number = serverIdOf(taken)
   if (number) {
     const found = await readCaseThere(taken)
-    if (isShownSoon(taken.client_uuid, found)) return unsent(taken, 'The server is in trouble')
+    const timesInTrouble = countTroubles(taken.client_uuid, found)
+    if (timesInTrouble > 0 && timesInTrouble < PATIENT_LOOKS) return unsent(taken, 'The server is in trouble')
     if (found.kind === 'there') return found.data
     if (found.kind === 'unheard') return unheard(taken, 'case', found)
     if (found.kind === 'nothing') return { client_uuid: taken.client_uuid }
@@ -389,8 +390,8 @@ async function join(taken: SecondaryCase, there: ServerCaseCopy): Promise<Joined
   return { kind: 'joined', first: there.client_uuid }
 }
 
-/** The one case of a referral on this device, also where a list has told of another one than was opened here. */
-export async function storedCaseOf(referral: NamedReferral): Promise<SecondaryCase | null> {
+/** Makes the cases that this device has on a referral one, where a list has told of another than was opened here. */
+export async function joinCasesOf(referral: NamedReferral): Promise<SecondaryCase | null> {
   const [first, ...others] = await casesOfReferral(referral)
   const unheardOf = others.filter((other) => !other.deleted_at && !serverIdOf(other))
   for (const own of unheardOf) await joinInto(first as ServerCaseCopy, own)

@@ -11,7 +11,7 @@ import { isFinished } from '@/records/caseOutcome'
 import { storeScreeningItems } from '@/records/screeningCopy'
 import { takeCaseCopy } from '@/sync/caseNotices'
 import { findCaseThere, findReferralThere } from '@/sync/caseOnServer'
-import { storedCaseOf, transmitCase } from '@/sync/caseTransmission'
+import { joinCasesOf, transmitCase } from '@/sync/caseTransmission'
 import { isUpToDate } from '@/sync/recordState'
 
 /* Where queue and form find a referral, its screening and its case: on this device, else on the server. */
@@ -64,13 +64,14 @@ async function lookForCase(referral: ReferralNotification): Promise<Partial<Serv
 }
 
 /** The referral of whose case the queue has just heard: the form, which opens next, need not ask again. */
-let heard: { uuid: string; at: number } | null = null
-const HEARD_FOR_MS = 3000
+let lastLook: { uuid: string; at: number } | null = null
+const LOOK_HOLDS_MS = 3000
 
-function isJustHeard(uuid: string): boolean {
-  const isHeard = heard?.uuid === uuid && performance.now() - heard.at < HEARD_FOR_MS
-  heard = null
-  return isHeard
+/** Forgets that look, which holds for one opening, and says whether it still held for this referral. */
+function spendLook(uuid: string): boolean {
+  const holds = lastLook?.uuid === uuid && performance.now() - lastLook.at < LOOK_HOLDS_MS
+  lastLook = null
+  return holds
 }
 
 /** Asks at once for all that the form needs of a traveller. Gives what the server tells of his case. */
@@ -78,20 +79,23 @@ export async function fetchTraveller(
   referral: ReferralNotification,
 ): Promise<Partial<ServerCaseCopy> | null> {
   const [told] = await Promise.all([lookForCase(referral), findScreening(referral).catch(() => null)])
-  heard = told && { uuid: referral.client_uuid, at: performance.now() }
+  lastLook = told && { uuid: referral.client_uuid, at: performance.now() }
   return told
 }
 
-/** The referral's case, with what others have done to it where the server tells it soon. */
-export async function findCase(
+/**
+ * Brings the referral's case together with what others have done to it, where the server tells it soon: what waits
+ * here goes there first.
+ */
+export async function syncCaseOf(
   referral: ReferralNotification,
   userId: number,
 ): Promise<SecondaryCase | null> {
-  const stored = await storedCaseOf(referral)
+  const stored = await joinCasesOf(referral)
   if (!isOnline() || (stored && isFinished(stored) && !stored.is_partial)) return stored
   // Its upload brings both sides together.
   if (stored && !isUpToDate(stored))
     await soon(transmitCase(stored.client_uuid, { userId, codes: 'checked' }))
-  else if (!isJustHeard(referral.client_uuid)) await lookForCase(referral)
-  return storedCaseOf(referral)
+  else if (!spendLook(referral.client_uuid)) await lookForCase(referral)
+  return joinCasesOf(referral)
 }

@@ -6,7 +6,7 @@ import { dbGetByIndex } from '@/db/operations'
 import type { CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { versionOf } from '@/db/recordVersion'
 import { takeTyped } from '@/frames/keepTyped'
-import { findCase, findReferral, findScreening } from '@/frames/referrals/referralSources'
+import { findReferral, findScreening, syncCaseOf } from '@/frames/referrals/referralSources'
 import { CASE_LISTS, type CaseListName } from '@/records/caseFields'
 import { currentCode, isFinished, LEGACY_ACTION_MAP, LEGACY_DISPOSITION_MAP } from '@/records/caseOutcome'
 import { normaliseSyndromeCode } from '@/records/caseSyndromes'
@@ -196,7 +196,7 @@ export function createCaseLoader(state: CaseFormState, { openCase, analyseAgain 
     state.notification = referral
     state.poeMismatch = isOfAnotherPoe(state)
     const named = { ...referral, client_uuid: uuid }
-    const [screening, held] = await Promise.all([findScreening(referral), findCase(named, userId)])
+    const [screening, held] = await Promise.all([findScreening(referral), syncCaseOf(named, userId)])
     if (!isCurrent()) return
     state.primaryScreening = screening ?? toldByReferral(referral)
     prefill(state, state.primaryScreening)
