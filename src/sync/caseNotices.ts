@@ -1,14 +1,7 @@
 import { emitPageEvent } from '@/core/pageEvents'
 import { readJson, writeJson } from '@/core/storage'
-import { foundSince } from '@/db/merge'
-import { dbGet, dbGetByIndex } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
-import { STORES } from '@/db/schema'
-import { hasUnsentWork } from '@/db/serverCopy'
-import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
-import { CASE_LISTS } from '@/records/caseFields'
 import { isFinished } from '@/records/caseOutcome'
-import { followEnding } from '@/records/followedCase'
 
 /* What others did to a case while an officer of this phone worked on it, until that officer has heard of it. */
 
@@ -69,26 +62,6 @@ export const draftersOf = ({ form_draft }: SecondaryCase): number[] =>
   (Object.entries(form_draft ?? {}) as [string, { is_typed?: boolean }][])
     .filter(([, { is_typed }]) => is_typed !== false)
     .map(([id]) => Number(id))
-
-/** Takes over what others did to a case of which nothing waits here, and tells whose entries gave way to that. */
-export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string): Promise<void> {
-  const { client_uuid: caseUuid } = copy
-  const before = await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid)
-  const isEnded = isFinished(copy)
-  if (before && isEnded && !hasUnsentWork(before) && draftersOf(before).length) {
-    await followEnding(caseUuid, copy)
-    return noteOvertaken(before)
-  }
-  const [symptoms, exposures] = await Promise.all(
-    [CASE_LISTS.symptoms, CASE_LISTS.exposures].map((store) =>
-      dbGetByIndex(store, 'secondary_screening_id', caseUuid),
-    ),
-  )
-  const isTaken = await storeCaseCopy(copy, referralUuid)
-  const stored = isTaken && (await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid))
-  if (stored && !isFinished(stored))
-    noteFound(caseUuid, officerOf(stored), foundSince({ symptoms, exposures }, copy))
-}
 
 /** Tells all who worked on a case on this phone that another ending of it stands. */
 export function noteOvertaken(record: SecondaryCase, caseUuid = record.client_uuid): void {

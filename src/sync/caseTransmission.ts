@@ -8,21 +8,19 @@ import { versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { serverIdOf } from '@/db/serverCopy'
 import { buildCaseSyncPayload, type CaseBodyOptions, type CasePayload } from '@/records/caseBody'
-import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
+import type { ServerCaseCopy } from '@/records/caseCopy'
 import { buildCaseHeaderBody } from '@/records/caseHeaderBody'
-import { isWrittenOver, joinCases, layUnder, type LaidCase } from '@/records/caseMerge'
+import { isWrittenOver, layUnder } from '@/records/caseMerge'
 import { isFinished } from '@/records/caseOutcome'
-import { casesOfReferral, type NamedReferral } from '@/records/casesOfReferral'
-import { followEnding, isOwnEnding } from '@/records/followedCase'
+import { isOwnEnding } from '@/records/followedCase'
 import { SENT_LIST_NAMES, stateOf, UNTOUCHED, type CaseState } from '@/records/caseState'
-import { noteForOfficer, noteFound, noteOvertaken, officerOf, takeCaseCopy } from './caseNotices'
 import { findFirstCase, learnReferralName, readCaseThere, readStateThere } from './caseOnServer'
 import { emitSyncEvent } from './events'
-import { answered, isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from './recordState'
+import { isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from './recordState'
 import { postSyncJson, type StoredAnswer } from './reportedRequest'
 import { sendScreeningAgain, sendScreeningFirst } from './screeningTransmission'
 import { reopenLostCase, type Look } from './serverNumber'
-import { serverNow } from './serverTime'
+import { followFinished, joinServerCase, tellOfColleague, type Followed } from './sharedCase'
 import { inTurn } from './turns'
 import { isLasting, leftAfter, uploadOutcome, type UploadOutcome } from './uploadOutcome'
 
@@ -55,11 +53,8 @@ export type CaseUploadOutcome =
   | { kind: 'current' }
   /** Others write to it all the time; the case goes out again soon. */
   | { kind: 'stale'; version: number }
-  /**
-   * The server's case had been finished before: this one follows it. `isOvertaken` when that was somebody else's
-   * doing, so that what this device had to say was not taken.
-   */
-  | { kind: 'followed'; status: CaseStatus; isOvertaken: boolean }
+  /** The server's case had been finished before: this one follows it. */
+  | Followed
   | { kind: 'refused' | 'unheard'; step: CaseStep; why: string }
   /** It can't be sent as it is, or somebody is writing to it all the time. */
   | { kind: 'unsent'; why: string }
@@ -79,22 +74,6 @@ export interface CaseTransmission {
  */
 export const transmitCase = (caseUuid: string, sender: CaseSender): Promise<CaseTransmission> =>
   inTurn(caseUuid, () => transmit(caseUuid, sender))
-
-/**
- * Brings a case up to date with what others have done to it, without sending anything. Gives it as it is then; null
- * without an answer.
- */
-export const refreshCase = (caseUuid: string): Promise<SecondaryCase | null> =>
-  inTurn(caseUuid, async () => {
-    const stored = await dbGet(STORE, caseUuid)
-    if (!stored || !serverIdOf(stored) || isFinished(stored)) return stored
-    const there = await readCaseThere(stored)
-    if (there.kind !== 'there') return null
-    if (isFinished(there.data)) await follow(stored, there.data)
-    else if (isUpToDate(stored)) await takeCaseCopy(there.data)
-    else tellOfColleague(await layUnder(stored, there.data))
-    return dbGet(STORE, caseUuid)
-  })
 
 /** How often a case is read and written anew while others write to it. */
 const MOST_TRIES = 3
@@ -160,8 +139,11 @@ async function send(
 ): Promise<CaseUploadOutcome | Joined | Overtaken> {
   const there = await caseThere(taken, sender, requests)
   if (!('client_uuid' in there)) return there
-  if (there.client_uuid !== taken.client_uuid) return join(taken, there)
-  if (isFinished(there) && !isIncomplete(taken, there)) return follow(taken, there)
+  if (there.client_uuid !== taken.client_uuid) {
+    await joinServerCase(taken, there)
+    return { kind: 'joined', first: there.client_uuid }
+  }
+  if (isFinished(there) && !isIncomplete(taken, there)) return followFinished(taken, there)
   const laid = await layUnder(taken, there)
   if (!laid) return { kind: 'overtaken', outcome: { kind: 'unsent', why: 'sent meanwhile' } }
   // Whatever becomes of the upload: the next one finds nothing new any more.
@@ -344,7 +326,7 @@ async function sendWhole(
   const isUnseen = !there.case_status
   if (isUnseen && outcome.status === 404) await reopenLostCase(sent, serverId)
   const ending = isUnseen && outcome.status === 409 ? await endingThere(sent, outcome.why) : null
-  if (ending) return follow(sent, ending)
+  if (ending) return followFinished(sent, ending)
   // It may have been finished, or lost, since it was read.
   const isChanged = outcome.status === 409 || outcome.status === 404
   await markFailed(STORE, sent, outcome.why, {
@@ -362,61 +344,4 @@ async function endingThere(sent: SecondaryCase, why: string): Promise<ServerCase
   return seen.kind === 'nothing' && /closed/i.test(why)
     ? { client_uuid: sent.client_uuid, case_status: 'CLOSED' }
     : null
-}
-
-/** What an analysis is made from. */
-const FINDINGS = ['symptoms', 'exposures', 'travel_countries', 'temperature_value', 'vax_yellow_fever']
-
-/** Nobody has decided on what he could not see, and nobody's entry gives way unheard. */
-function tellOfColleague(laid: LaidCase | null): void {
-  if (!laid) return
-  const { record, news, contradicted, found } = laid
-  const isDecidedWithout = isFinished(record) && news.some((name) => FINDINGS.includes(name))
-  const kind = isDecidedWithout ? 'decided-without' : contradicted.length ? 'contradicted' : null
-  const { client_uuid: caseUuid } = record
-  if (kind) noteForOfficer({ kind, caseUuid, userId: officerOf(record) })
-  if (!isDecidedWithout) noteFound(caseUuid, officerOf(record), found)
-}
-
-/** This device opened a second case without knowing of the first: whatever was entered goes into that one. */
-async function joinInto(first: ServerCaseCopy, own: SecondaryCase): Promise<void> {
-  tellOfColleague(await joinCases(own.client_uuid, first.client_uuid))
-  if (isFinished(first)) noteOvertaken(own, first.client_uuid)
-}
-
-async function join(taken: SecondaryCase, there: ServerCaseCopy): Promise<Joined> {
-  await storeCaseCopy(there, taken.notification_id ?? undefined)
-  await joinInto(there, taken)
-  return { kind: 'joined', first: there.client_uuid }
-}
-
-/** Makes the cases that this device has on a referral one, where a list has told of another than was opened here. */
-export async function joinCasesOf(referral: NamedReferral): Promise<SecondaryCase | null> {
-  const [first, ...others] = await casesOfReferral(referral)
-  const unheardOf = others.filter((other) => !other.deleted_at && !serverIdOf(other))
-  for (const own of unheardOf) await joinInto(first as ServerCaseCopy, own)
-  return unheardOf.length ? dbGet(STORE, first!.client_uuid) : (first ?? null)
-}
-
-/** The case is finished there: by this device, whose answer got lost, or by somebody else, whose ending stands. */
-async function follow(taken: SecondaryCase, there: ServerCaseCopy): Promise<CaseUploadOutcome> {
-  const { client_uuid } = taken
-  const status = there.case_status!
-  // Another tab may have finished it since this state was taken up.
-  const held = (await dbGet(STORE, client_uuid)) ?? taken
-  const isOvertaken = !isOwnEnding(held, there)
-  // A refusal tells that it is closed, and nothing of how it ended.
-  if (isOvertaken && there.final_disposition !== undefined) await followEnding(client_uuid, there)
-  else
-    await patchRecord(STORE, client_uuid, null, (stored) => ({
-      ...answered(stored),
-      // It may have been taken for lost, and its alerts ask for its number.
-      ...(there.id && { id: there.id, server_id: there.id }),
-      server_version: Number(there.record_version) || stored.server_version,
-      case_status: status,
-      closed_at: there.closed_at ?? (status === 'CLOSED' ? (stored.closed_at ?? serverNow()) : null),
-    }))
-  if (isOvertaken) noteOvertaken(held)
-  emitSyncEvent('phase2-409-server-ahead', { client_uuid, server_id: serverIdOf(taken) })
-  return { kind: 'followed', status, isOvertaken }
 }

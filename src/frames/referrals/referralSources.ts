@@ -9,10 +9,10 @@ import { asServerCopy } from '@/db/serverCopy'
 import type { ServerCaseCopy } from '@/records/caseCopy'
 import { isFinished } from '@/records/caseOutcome'
 import { storeScreeningItems } from '@/records/screeningCopy'
-import { takeCaseCopy } from '@/sync/caseNotices'
 import { findCaseThere, findReferralThere } from '@/sync/caseOnServer'
-import { joinCasesOf, transmitCase } from '@/sync/caseTransmission'
+import { transmitCase } from '@/sync/caseTransmission'
 import { isUpToDate } from '@/sync/recordState'
+import { joinCasesOf, takeCaseCopy } from '@/sync/sharedCase'
 
 /* Where queue and form find a referral, its screening and its case: on this device, else on the server. */
 

@@ -17,6 +17,7 @@ import type { ProfileForm } from './profile/profileForm'
 const load = async () => ({
   ...(await import('@/sync/engine')),
   ...(await import('@/sync/caseNotices')),
+  ...(await import('@/sync/sharedCase')),
   ...(await import('@/db/operations')),
   ...(await import('@/records/caseCopy')),
   ...(await import('./createCaseForm')),

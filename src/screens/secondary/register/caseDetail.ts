@@ -3,7 +3,7 @@ import { STORES, type StoreRecord } from '@/db/schema'
 import { useOnline } from '@/frames/useOnline'
 import type { StoredCase } from '@/records/caseCopy'
 import { CASE_LIST_NAMES, CASE_LISTS, type CaseListName } from '@/records/caseFields'
-import { takeCaseCopy } from '@/sync/caseNotices'
+import { takeCaseCopy } from '@/sync/sharedCase'
 import { toCaseRow, type CaseRegisterRow } from './caseRow'
 import { fetchScreeningRecord, type LinkedReferral, type LinkedScreening } from './serverCases'
 

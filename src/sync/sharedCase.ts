@@ -1,0 +1,124 @@
+import { foundSince } from '@/db/merge'
+import { dbGet, dbGetByIndex } from '@/db/operations'
+import type { CaseStatus, SecondaryCase } from '@/db/recordTypes'
+import { STORES } from '@/db/schema'
+import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
+import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
+import { CASE_LISTS } from '@/records/caseFields'
+import { joinCases, layUnder, type LaidCase } from '@/records/caseMerge'
+import { isFinished } from '@/records/caseOutcome'
+import { casesOfReferral, type NamedReferral } from '@/records/casesOfReferral'
+import { followEnding, isOwnEnding } from '@/records/followedCase'
+import { draftersOf, noteForOfficer, noteFound, noteOvertaken, officerOf } from './caseNotices'
+import { readCaseThere } from './caseOnServer'
+import { emitSyncEvent } from './events'
+import { answered, isUpToDate, patchRecord } from './recordState'
+import { serverNow } from './serverTime'
+import { inTurn } from './turns'
+
+/*
+ * Colleagues work on a traveller's case too. What they have entered comes into the one on this device, a second case
+ * becomes part of the first, and an ending of theirs is followed. Whose entry gives way to that hears of it.
+ */
+
+const STORE = STORES.SECONDARY_SCREENINGS
+
+/** What an analysis is made from. */
+const FINDINGS = ['symptoms', 'exposures', 'travel_countries', 'temperature_value', 'vax_yellow_fever']
+
+/** Nobody has decided on what he could not see, and nobody's entry gives way unheard. */
+export function tellOfColleague(laid: LaidCase | null): void {
+  if (!laid) return
+  const { record, news, contradicted, found } = laid
+  const isDecidedWithout = isFinished(record) && news.some((name) => FINDINGS.includes(name))
+  const kind = isDecidedWithout ? 'decided-without' : contradicted.length ? 'contradicted' : null
+  const { client_uuid: caseUuid } = record
+  if (kind) noteForOfficer({ kind, caseUuid, userId: officerOf(record) })
+  if (!isDecidedWithout) noteFound(caseUuid, officerOf(record), found)
+}
+
+/**
+ * Brings a case up to date with what others have done to it, without sending anything. Gives it as it is then; null
+ * without an answer.
+ */
+export const refreshCase = (caseUuid: string): Promise<SecondaryCase | null> =>
+  inTurn(caseUuid, async () => {
+    const stored = await dbGet(STORE, caseUuid)
+    if (!stored || !serverIdOf(stored) || isFinished(stored)) return stored
+    const there = await readCaseThere(stored)
+    if (there.kind !== 'there') return null
+    if (isFinished(there.data)) await followFinished(stored, there.data)
+    else if (isUpToDate(stored)) await takeCaseCopy(there.data)
+    else tellOfColleague(await layUnder(stored, there.data))
+    return dbGet(STORE, caseUuid)
+  })
+
+/** Takes over what others did to a case of which nothing waits here, and tells whose entries gave way to that. */
+export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string): Promise<void> {
+  const { client_uuid: caseUuid } = copy
+  const before = await dbGet(STORE, caseUuid)
+  const isEnded = isFinished(copy)
+  if (before && isEnded && !hasUnsentWork(before) && draftersOf(before).length) {
+    await followEnding(caseUuid, copy)
+    return noteOvertaken(before)
+  }
+  const [symptoms, exposures] = await Promise.all(
+    [CASE_LISTS.symptoms, CASE_LISTS.exposures].map((store) =>
+      dbGetByIndex(store, 'secondary_screening_id', caseUuid),
+    ),
+  )
+  const isTaken = await storeCaseCopy(copy, referralUuid)
+  const stored = isTaken && (await dbGet(STORE, caseUuid))
+  if (stored && !isFinished(stored))
+    noteFound(caseUuid, officerOf(stored), foundSince({ symptoms, exposures }, copy))
+}
+
+/** This device opened a second case without knowing of the first: whatever was entered goes into that one. */
+async function joinInto(first: ServerCaseCopy, own: SecondaryCase): Promise<void> {
+  tellOfColleague(await joinCases(own.client_uuid, first.client_uuid))
+  if (isFinished(first)) noteOvertaken(own, first.client_uuid)
+}
+
+/** The same, where the server has just told of the first one. */
+export async function joinServerCase(own: SecondaryCase, there: ServerCaseCopy): Promise<void> {
+  await storeCaseCopy(there, own.notification_id ?? undefined)
+  await joinInto(there, own)
+}
+
+/** Makes the cases that this device has on a referral one, where a list has told of another than was opened here. */
+export async function joinCasesOf(referral: NamedReferral): Promise<SecondaryCase | null> {
+  const [first, ...others] = await casesOfReferral(referral)
+  const unheardOf = others.filter((other) => !other.deleted_at && !serverIdOf(other))
+  for (const own of unheardOf) await joinInto(first as ServerCaseCopy, own)
+  return unheardOf.length ? dbGet(STORE, first!.client_uuid) : (first ?? null)
+}
+
+export interface Followed {
+  kind: 'followed'
+  status: CaseStatus
+  /** It was finished by somebody else: what this device had to say was not taken. */
+  isOvertaken: boolean
+}
+
+/** The case is finished there: by this device, whose answer got lost, or by somebody else, whose ending stands. */
+export async function followFinished(asked: SecondaryCase, there: ServerCaseCopy): Promise<Followed> {
+  const { client_uuid } = asked
+  const status = there.case_status!
+  // Another tab may have finished it since the server was asked.
+  const own = (await dbGet(STORE, client_uuid)) ?? asked
+  const isOvertaken = !isOwnEnding(own, there)
+  // A refusal tells that it is closed, and nothing of how it ended.
+  if (isOvertaken && there.final_disposition !== undefined) await followEnding(client_uuid, there)
+  else
+    await patchRecord(STORE, client_uuid, null, (stored) => ({
+      ...answered(stored),
+      // It may have been taken for lost, and its alerts ask for its number.
+      ...(there.id && { id: there.id, server_id: there.id }),
+      server_version: Number(there.record_version) || stored.server_version,
+      case_status: status,
+      closed_at: there.closed_at ?? (status === 'CLOSED' ? (stored.closed_at ?? serverNow()) : null),
+    }))
+  if (isOvertaken) noteOvertaken(own)
+  emitSyncEvent('phase2-409-server-ahead', { client_uuid, server_id: serverIdOf(asked) })
+  return { kind: 'followed', status, isOvertaken }
+}
