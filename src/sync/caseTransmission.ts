@@ -137,8 +137,9 @@ async function send(
   requests: CaseTransmission['requests'],
   isFirstTry: boolean,
 ): Promise<CaseUploadOutcome | Joined | Overtaken> {
-  const there = await caseThere(taken, sender, requests)
-  if (!('client_uuid' in there)) return there
+  const seen = await caseThere(taken, sender, requests)
+  if (seen.kind !== 'there') return seen
+  const there = seen.data
   if (there.client_uuid !== taken.client_uuid) {
     await joinServerCase(taken, there)
     return { kind: 'joined', first: there.client_uuid }
@@ -162,27 +163,30 @@ function countTroubles(caseUuid: string, seen: Look<unknown>): number {
   return count
 }
 
+/** The server has a case; where it does not show it, `data` is no more than its name. */
+type CaseThere = Extract<Look<ServerCaseCopy>, { kind: 'there' }>
+
 /** The case as the server shows it, opened there where it has none, or why nothing goes out. */
 async function caseThere(
   taken: SecondaryCase,
   sender: CaseSender,
   requests: CaseTransmission['requests'],
-): Promise<ServerCaseCopy | CaseUploadOutcome | Overtaken> {
+): Promise<CaseThere | CaseUploadOutcome | Overtaken> {
   const number = serverIdOf(taken)
   if (number) {
     const found = await readCaseThere(taken)
     const timesInTrouble = countTroubles(taken.client_uuid, found)
     if (timesInTrouble > 0 && timesInTrouble < PATIENT_LOOKS) return unsent(taken, 'The server is in trouble')
-    if (found.kind === 'there') return found.data
+    if (found.kind === 'there') return found
     if (found.kind === 'unheard') return unheard(taken, 'case', found)
-    if (found.kind === 'nothing') return { client_uuid: taken.client_uuid }
+    if (found.kind === 'nothing') return { kind: 'there', data: { client_uuid: taken.client_uuid } }
     await reopenLostCase(taken, number)
   }
   const waitsFor = await sendScreeningFirst(taken.primary_screening_id)
   if (waitsFor?.kind === 'unsent') return unsent(taken, waitsFor.why)
   if (waitsFor) return unheard(taken, 'header', waitsFor)
   const first = await findFirstCase(taken)
-  if (first.kind === 'there') return first.data
+  if (first.kind === 'there') return first
   if (first.kind === 'unheard') return unheard(taken, 'header', first)
   return openOnServer(taken, sender, requests)
 }
@@ -191,7 +195,7 @@ async function openOnServer(
   sent: SecondaryCase,
   { userId, beside, onStep }: CaseSender,
   requests: CaseTransmission['requests'],
-): Promise<ServerCaseCopy | CaseUploadOutcome | Overtaken> {
+): Promise<CaseThere | CaseUploadOutcome | Overtaken> {
   onStep?.('header')
   const { client_uuid } = sent
   const body = { ...buildCaseHeaderBody(sent, userId), ...beside?.header }
@@ -221,7 +225,7 @@ async function openOnServer(
   const opened = { id: outcome.id, server_id: outcome.id, base: undefined, sent: undefined }
   await patchRecord(STORE, client_uuid, null, (stored) => ({ ...stored, ...opened }))
   emitSyncEvent('secondary-phase1', { client_uuid, server_id: outcome.id })
-  return { client_uuid, id: outcome.id, case_status: 'OPEN' }
+  return { kind: 'there', data: { client_uuid, id: outcome.id, case_status: 'OPEN' } }
 }
 
 interface Parcel {
