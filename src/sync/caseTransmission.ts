@@ -19,7 +19,7 @@ import { emitSyncEvent } from './events'
 import { isUpToDate, markAttempting, markFailed, markSynced, patchRecord } from './recordState'
 import { postSyncJson, type StoredAnswer } from './reportedRequest'
 import { sendScreeningAgain, sendScreeningFirst } from './screeningTransmission'
-import { reopenLostCase, type Look } from './serverNumber'
+import { reopenLostCase, type Look, type ServerNumber } from './serverNumber'
 import { followFinished, joinServerCase, tellOfColleague, type Followed } from './sharedCase'
 import { inTurn } from './turns'
 import { isLasting, leftAfter, uploadOutcome, type UploadOutcome } from './uploadOutcome'
@@ -89,9 +89,9 @@ async function transmit(caseUuid: string, sender: CaseSender): Promise<CaseTrans
     const stored = await dbGet(STORE, caseUuid)
     if (!stored) return ended({ kind: 'unsent', why: 'not stored' })
     if (!sender.force && serverIdOf(stored) && isUpToDate(stored)) return ended({ kind: 'current' })
-    const taken = await markAttempting(STORE, stored)
-    if (!taken) continue
-    const outcome = await send(taken, sender, requests, tries === 0)
+    const sent = await markAttempting(STORE, stored)
+    if (!sent) continue
+    const outcome = await send(sent, sender, requests, tries === 0)
     if (outcome.kind === 'joined') return transmitCase(outcome.first, sender)
     if (outcome.kind !== 'overtaken') return ended(outcome)
     last = outcome.outcome
@@ -119,8 +119,8 @@ async function unheard(
 }
 
 /** It waits for something else. */
-async function unsent(taken: SecondaryCase, why: string): Promise<CaseUploadOutcome> {
-  await markFailed(STORE, taken, why)
+async function unsent(sent: SecondaryCase, why: string): Promise<CaseUploadOutcome> {
+  await markFailed(STORE, sent, why)
   return { kind: 'unsent', why }
 }
 
@@ -132,20 +132,20 @@ interface Joined {
 
 /** Reads the case, lays this device's changes over it and writes it back. */
 async function send(
-  taken: SecondaryCase,
+  sent: SecondaryCase,
   sender: CaseSender,
   requests: CaseTransmission['requests'],
   isFirstTry: boolean,
 ): Promise<CaseUploadOutcome | Joined | Overtaken> {
-  const seen = await caseThere(taken, sender, requests)
+  const seen = await caseThere(sent, sender, requests)
   if (seen.kind !== 'there') return seen
   const there = seen.data
-  if (there.client_uuid !== taken.client_uuid) {
-    await joinServerCase(taken, there)
+  if (there.client_uuid !== sent.client_uuid) {
+    await joinServerCase(sent, there)
     return { kind: 'joined', first: there.client_uuid }
   }
-  if (isFinished(there) && !isIncomplete(taken, there)) return followFinished(taken, there)
-  const laid = await layUnder(taken, there)
+  if (isFinished(there) && !isIncomplete(sent, there)) return followFinished(sent, there)
+  const laid = await layUnder(sent, there)
   if (!laid) return { kind: 'overtaken', outcome: { kind: 'unsent', why: 'sent meanwhile' } }
   // Whatever becomes of the upload: the next one finds nothing new any more.
   tellOfColleague(laid)
@@ -168,27 +168,27 @@ type CaseThere = Extract<Look<ServerCaseCopy>, { kind: 'there' }>
 
 /** The case as the server shows it, opened there where it has none, or why nothing goes out. */
 async function caseThere(
-  taken: SecondaryCase,
+  sent: SecondaryCase,
   sender: CaseSender,
   requests: CaseTransmission['requests'],
 ): Promise<CaseThere | CaseUploadOutcome | Overtaken> {
-  const number = serverIdOf(taken)
+  const number = serverIdOf(sent)
   if (number) {
-    const found = await readCaseThere(taken)
-    const timesInTrouble = countTroubles(taken.client_uuid, found)
-    if (timesInTrouble > 0 && timesInTrouble < PATIENT_LOOKS) return unsent(taken, 'The server is in trouble')
+    const found = await readCaseThere(sent)
+    const timesInTrouble = countTroubles(sent.client_uuid, found)
+    if (timesInTrouble > 0 && timesInTrouble < PATIENT_LOOKS) return unsent(sent, 'The server is in trouble')
     if (found.kind === 'there') return found
-    if (found.kind === 'unheard') return unheard(taken, 'case', found)
-    if (found.kind === 'nothing') return { kind: 'there', data: { client_uuid: taken.client_uuid } }
-    await reopenLostCase(taken, number)
+    if (found.kind === 'unheard') return unheard(sent, 'case', found)
+    if (found.kind === 'nothing') return { kind: 'there', data: { client_uuid: sent.client_uuid } }
+    await reopenLostCase(sent, number)
   }
-  const waitsFor = await sendScreeningFirst(taken.primary_screening_id)
-  if (waitsFor?.kind === 'unsent') return unsent(taken, waitsFor.why)
-  if (waitsFor) return unheard(taken, 'header', waitsFor)
-  const first = await findFirstCase(taken)
+  const waitsFor = await sendScreeningFirst(sent.primary_screening_id)
+  if (waitsFor?.kind === 'unsent') return unsent(sent, waitsFor.why)
+  if (waitsFor) return unheard(sent, 'header', waitsFor)
+  const first = await findFirstCase(sent)
   if (first.kind === 'there') return first
-  if (first.kind === 'unheard') return unheard(taken, 'header', first)
-  return openOnServer(taken, sender, requests)
+  if (first.kind === 'unheard') return unheard(sent, 'header', first)
+  return openOnServer(sent, sender, requests)
 }
 
 async function openOnServer(
@@ -270,6 +270,48 @@ async function keepLists(
   return { kind: 'refused', step: 'case', why }
 }
 
+/** The version above which the server would have taken what it was sent; null where it has taken it. */
+const staleAt = ({ body }: RequestResult<CaseAnswer>): number | null =>
+  body?.meta?.stale_write === true
+    ? 1 + (Number(body.meta.stored_version ?? body.data?.record_version) || 0)
+    : null
+
+/** Somebody else wrote to the case first. */
+async function goAbove({ client_uuid }: SecondaryCase, version: number): Promise<Overtaken> {
+  // Some readers are told the state alone, and no version to go above.
+  await patchRecord(STORE, client_uuid, null, (stored) => ({
+    ...stored,
+    is_shared: true,
+    record_version: Math.max(versionOf(stored), version),
+  }))
+  return { kind: 'overtaken', outcome: { kind: 'stale', version } }
+}
+
+interface Arrived {
+  id: ServerNumber
+  state: Required<CaseState>
+  keptBack: string[]
+}
+
+/** The server has taken what was sent. */
+async function settleArrived(
+  sent: SecondaryCase,
+  { id, state, keptBack }: Arrived,
+  isFirstTry: boolean,
+): Promise<CaseUploadOutcome | Overtaken> {
+  // Somebody else may have read the case before this, and written after it. Over an ending nobody can.
+  const isToBeSeen = sent.is_shared && isFirstTry && !isFinished(sent)
+  const now = isToBeSeen ? await readCaseThere(sent) : null
+  // A look that got lost has shown nothing: the next upload looks again.
+  if (now?.kind === 'unheard') return unheard(sent, 'case', now)
+  if (now?.kind === 'there' && isWrittenOver(sent, now.data))
+    return { kind: 'overtaken', outcome: { kind: 'stale', version: versionOf(sent) } }
+  if (keptBack.length) return keepLists(sent, state, keptBack)
+  await markSynced(STORE, sent, { id, server_id: id, base: state, sync_attempt_count: 0 })
+  emitSyncEvent('secondary-phase2', { client_uuid: sent.client_uuid, server_id: id })
+  return { kind: 'stored' }
+}
+
 async function sendWhole(
   sent: SecondaryCase,
   there: ServerCaseCopy,
@@ -277,7 +319,6 @@ async function sendWhole(
   requests: CaseTransmission['requests'],
   isFirstTry: boolean,
 ): Promise<CaseUploadOutcome | Overtaken> {
-  const { client_uuid } = sent
   const serverId = serverIdOf(sent)!
   const path = `/secondary-screenings/${encodeURIComponent(String(serverId))}/sync`
   onStep?.('case')
@@ -295,34 +336,9 @@ async function sendWhole(
   const outcome = uploadOutcome(result, sent, { step: 'phase2 ', addressedId: serverId })
 
   if (outcome.kind === 'stored') {
-    if (result.body?.meta?.stale_write === true) {
-      const version = 1 + (Number(result.body.meta.stored_version ?? result.body.data?.record_version) || 0)
-      // Some readers are told the state alone, and no version to go above.
-      await patchRecord(STORE, client_uuid, null, (stored) => ({
-        ...stored,
-        is_shared: true,
-        record_version: Math.max(versionOf(stored), version),
-      }))
-      return { kind: 'overtaken', outcome: { kind: 'stale', version } }
-    }
-    // Somebody else may have read the case before this, and written after it. Over an ending nobody can.
-    const isToBeSeen = sent.is_shared && isFirstTry && !isFinished(sent)
-    const now = isToBeSeen ? await readCaseThere(sent) : null
-    // A look that got lost has shown nothing: the next upload looks again.
-    if (now?.kind === 'unheard') return unheard(sent, 'case', now)
-    if (now?.kind === 'there' && isWrittenOver(sent, now.data))
-      return { kind: 'overtaken', outcome: { kind: 'stale', version: versionOf(sent) } }
-    const { id } = outcome
-    const base = stateOf(sent, payload)
-    if (keptBack.length) return keepLists(sent, base, keptBack)
-    await markSynced(STORE, sent, {
-      id,
-      server_id: id,
-      base,
-      sync_attempt_count: 0,
-    })
-    emitSyncEvent('secondary-phase2', { client_uuid, server_id: id })
-    return { kind: 'stored' }
+    const version = staleAt(result)
+    if (version !== null) return goAbove(sent, version)
+    return settleArrived(sent, { state: stateOf(sent, payload), keptBack, id: outcome.id }, isFirstTry)
   }
   // Where that step got lost, a refusal is no judgement of the case.
   if (!isLasting(outcome) || (firstStep && serverSaid(firstStep) === null))
