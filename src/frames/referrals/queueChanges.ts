@@ -1,29 +1,35 @@
-import { advanceQueueCursor, isComplete, pullPages, usableCursor } from './queuePull'
+import { advanceQueueCursor, isComplete, pullPages, usableCursor, type Pull } from './queuePull'
 import { writeToIdb } from './serverReferrals'
 
-export interface TakenChanges {
-  isAnswered: boolean
-  /** The keys of the referrals that changed here. */
-  keys: string[]
-}
+type Show = (keys: string[]) => Promise<void>
 
 /** Behind all the newer referrals somebody may still wait. Tells whether everybody who does is known now. */
-export async function takeOverWaiting(
-  isOnline: () => boolean,
-): Promise<{ isWhole: boolean; keys: string[] }> {
+async function takeOverWaiting(isOnline: () => boolean, show: Show): Promise<boolean> {
   const open = await pullPages(isOnline, null, 'OPEN')
   const isFiltered = open.answered > 0
   const seen = isFiltered ? await pullPages(isOnline, null, 'IN_PROGRESS') : open
-  const keys = isFiltered ? await writeToIdb([...open.items, ...seen.items]) : []
-  return { isWhole: isComplete(open) && isComplete(seen), keys }
+  if (isFiltered) await show(await writeToIdb([...open.items, ...seen.items]))
+  return isComplete(open) && isComplete(seen)
 }
 
-/** Takes over what has changed in the server's queue since it was last asked. */
-export async function takeOverQueueChanges(isOnline: () => boolean): Promise<TakenChanges> {
-  const cursor = usableCursor()
-  const pull = await pullPages(isOnline, cursor)
-  const keys = await writeToIdb(pull.items)
-  if (!cursor && pull.answered && !isComplete(pull)) keys.push(...(await takeOverWaiting(isOnline)).keys)
+/**
+ * Takes over what was pulled, with whoever waits behind it, and notes up to when the queue is known. `show` gets the
+ * keys of what changed here as soon as it is stored. Tells whether everybody who waits is known.
+ */
+export async function takeOverPull(pull: Pull, isOnline: () => boolean, show: Show): Promise<boolean> {
+  await show(await writeToIdb(pull.items))
+  const hasMore = !pull.since && pull.answered > 0 && !isComplete(pull)
+  const knowsWaiting = hasMore ? await takeOverWaiting(isOnline, show) : isComplete(pull)
   advanceQueueCursor(pull)
-  return { isAnswered: pull.answered > 0, keys }
+  return knowsWaiting
+}
+
+/** Takes over what has changed in the server's queue since it was last asked. Tells whether it has answered. */
+export async function takeOverQueueChanges(
+  isOnline: () => boolean,
+  show: Show = async () => {},
+): Promise<boolean> {
+  const pull = await pullPages(isOnline, usableCursor())
+  await takeOverPull(pull, isOnline, show)
+  return pull.answered > 0
 }

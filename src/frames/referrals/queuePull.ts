@@ -1,22 +1,55 @@
-import { areaOf } from '@/access/scope'
+import { areaOf, listedFor } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
+import { APP_CONFIG } from '@/core/appConfig'
 import { DAY_MS } from '@/core/durations'
+import { requestJson, type Listed } from '@/core/http'
 import { readText, removeKey, writeText } from '@/core/storage'
 import type { ReferralStatus } from '@/db/recordTypes'
-import { parseServerTime, serverClock } from '@/sync/serverTime'
-import { fetchQueuePage, SERVER_PAGE_SIZE, type ReferralItem } from './serverReferrals'
+import { noteServerTime, parseServerTime, serverClock } from '@/sync/serverTime'
+import type { ReferralItem } from './serverReferrals'
 
-/* Several pages of the server's queue at once, and up to when its changes have been taken over. */
+/* What the server's queue lists, a page or several, and up to when its changes have been taken over. */
 
 const CURSOR_KEY = 'qb_nq_last_sync'
 /** Whose changes they were: phones go from hand to hand. */
 const AREA_KEY = `${CURSOR_KEY}_area`
+export const SERVER_PAGE_SIZE = 200
+/** Changes that were under way while the last answer was made. */
+const OVERLAP_MS = 300_000
 const MOST_PAGES = 5
 const MOST_ROWS = MOST_PAGES * SERVER_PAGE_SIZE
 const CURSOR_MAX_AHEAD_MS = 5 * 60_000
 const CURSOR_MAX_AGE_MS = 7 * DAY_MS
 
+export type QueuePage = Listed<ReferralItem> & { server_time?: string | null }
+
+/** One page of the officer's queue, or of what changed in it since a time. Null when no answer came. */
+export async function fetchQueuePage(
+  page = 1,
+  cursor?: string | null,
+  status: ReferralStatus | 'ALL' = 'ALL',
+): Promise<QueuePage | null> {
+  const user = readSignedInUser()
+  if (!user.id) return null
+  const since = cursor ? parseServerTime(cursor) : null
+  const answer = await requestJson('/referral-queue', {
+    query: {
+      user_id: user.id,
+      status,
+      page,
+      per_page: SERVER_PAGE_SIZE,
+      updated_after: since && new Date(since.getTime() - OVERLAP_MS).toISOString(),
+    },
+    timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
+  })
+  const listed: QueuePage | null = listedFor(user, answer)
+  if (listed?.server_time) noteServerTime(listed.server_time)
+  return listed
+}
+
 export interface Pull {
+  /** What it is asked for are the changes since then; null where it is everything. */
+  since: string | null
   items: ReferralItem[]
   /** How many pages came, and how many there are. */
   answered: number
@@ -41,7 +74,7 @@ export async function pullPages(
   status?: ReferralStatus,
 ): Promise<Pull> {
   const began = Math.floor(Math.min(Date.now(), serverClock()) / 1000) * 1000
-  const pull: Pull = { items: [], answered: 0, pages: 1, total: 0, serverTime: null, began }
+  const pull: Pull = { since: cursor, items: [], answered: 0, pages: 1, total: 0, serverTime: null, began }
   while (pull.answered < wantedPages(pull) && isOnline()) {
     const answer = await fetchQueuePage(pull.answered + 1, cursor, status)
     // A server that does not sort out who waits lists what is known already.

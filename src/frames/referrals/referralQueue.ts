@@ -13,9 +13,17 @@ import {
 } from './cleanUps'
 import { followFinishedCases } from './finishedCases'
 import { inQueueOrder, toQueueRow, type QueueRow } from './queueRow'
-import { takeOverQueueChanges, takeOverWaiting } from './queueChanges'
-import { advanceQueueCursor, forgetQueueCursor, isComplete, isWhole, pullPages, type Pull } from './queuePull'
-import { fetchQueuePage, SERVER_PAGE_SIZE, writeToIdb, type ReferralItem } from './serverReferrals'
+import { takeOverPull, takeOverQueueChanges } from './queueChanges'
+import {
+  fetchQueuePage,
+  forgetQueueCursor,
+  isComplete,
+  isWhole,
+  pullPages,
+  SERVER_PAGE_SIZE,
+  type Pull,
+} from './queuePull'
+import { writeToIdb } from './serverReferrals'
 import {
   countReferrals,
   LOCAL_PAGE_SIZE,
@@ -129,10 +137,6 @@ export function createReferralQueue(isOnline: () => boolean) {
     return page
   }
 
-  async function takeOver(items: readonly ReferralItem[]): Promise<void> {
-    await mergePulledItems(await writeToIdb(items))
-  }
-
   /** Takes over what the server lists, as far as it answers; "Load More" goes on from there. */
   async function pullEverything(): Promise<Pull> {
     const pull = await pullPages(isOnline)
@@ -142,12 +146,8 @@ export function createReferralQueue(isOnline: () => boolean) {
     state.knowsWaiting = isComplete(pull)
     if (pull.answered) state.serverTotal = pull.total
     state.serverListed = pull.answered * SERVER_PAGE_SIZE
-    await takeOver(pull.items)
-    if (pull.answered && !isComplete(pull)) {
-      const waiting = await takeOverWaiting(isOnline)
-      await mergePulledItems(waiting.keys)
-      state.knowsWaiting = waiting.isWhole
-    }
+    if (!pull.items.length) forgetQueueCursor()
+    state.knowsWaiting = await takeOverPull(pull, isOnline, mergePulledItems)
     return pull
   }
 
@@ -185,8 +185,6 @@ export function createReferralQueue(isOnline: () => boolean) {
     if (!asks) return
     try {
       const pull = await pullEverything()
-      if (!pull.items.length) forgetQueueCursor()
-      advanceQueueCursor(pull)
       // It may ask for hundreds of cases, and nobody who arrives must wait for that.
       void sendLostEndings(pull)
       if (isWhole(pull)) await purgeStaleAgainstServer(pull)
@@ -213,7 +211,7 @@ export function createReferralQueue(isOnline: () => boolean) {
       forgetQueueCursor()
       const page = await mergeFirstPage()
       if (page.length) noteLocalPage(0, page)
-      if (isOnline()) advanceQueueCursor(await pullEverything())
+      if (isOnline()) await pullEverything()
       void refreshIdbStats()
       void loadDamaged()
       syncSoon('NotificationsCenter:manualRefresh')
@@ -223,12 +221,8 @@ export function createReferralQueue(isOnline: () => boolean) {
     if (state.pulling || !isOnline()) return
     state.pulling = true
     try {
-      if (nextServerPage === 1) advanceQueueCursor(await pullEverything())
-      else {
-        const { isAnswered, keys } = await takeOverQueueChanges(isOnline)
-        state.unheard = !isAnswered
-        await mergePulledItems(keys)
-      }
+      if (nextServerPage === 1) await pullEverything()
+      else state.unheard = !(await takeOverQueueChanges(isOnline, mergePulledItems))
       await finished.reconcileStaleNotifications()
       await refreshIdbStats()
       await loadDamaged()
@@ -262,7 +256,7 @@ export function createReferralQueue(isOnline: () => boolean) {
       state.moreOnServer = (answer.page ?? nextServerPage) < (answer.pages ?? 1)
       if (!state.moreOnServer) state.knowsWaiting = true
       nextServerPage += 1
-      await takeOver(answer.items)
+      await mergePulledItems(await writeToIdb(answer.items))
       await refreshIdbStats()
     } catch (error) {
       console.warn('[NQ] loadMore', messageOf(error))

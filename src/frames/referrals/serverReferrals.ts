@@ -1,8 +1,7 @@
-import { listedFor, PLACE_CODES } from '@/access/scope'
+import { PLACE_CODES } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { messageOf } from '@/core/errors'
-import { requestJson, type Listed } from '@/core/http'
 import { toRecordTime } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
 import { getDeviceId } from '@/db/device'
@@ -20,18 +19,15 @@ import { callNotifier } from '@/services/callNotifier'
 import { draftersOf, noteForOfficer, officerOf } from '@/sync/caseNotices'
 import { transmitCase } from '@/sync/caseTransmission'
 import { inBackoff, isUpToDate } from '@/sync/recordState'
-import { noteServerTime, parseServerTime, serverNow } from '@/sync/serverTime'
+import { parseServerTime, serverNow } from '@/sync/serverTime'
 import { refreshCase } from '@/sync/sharedCase'
 import { restoreCasesOf } from './hiding'
 import { queueScope } from './queueScope'
 import { findReferrals } from './storedReferrals'
 
-/* The server's referrals, and how the device takes them over. */
+/* A referral as the server lists it, and how the device takes it over. */
 
 const STORE = STORES.NOTIFICATIONS
-export const SERVER_PAGE_SIZE = 200
-/** Changes that were under way while the last answer was made. */
-const OVERLAP_MS = 300_000
 
 export interface ReferralItem {
   notification_uuid?: string | null
@@ -65,32 +61,6 @@ export interface ReferralItem {
   poe_code?: string | null
   assigned_role_key?: string | null
   assigned_user_id?: number | null
-}
-
-export type QueuePage = Listed<ReferralItem> & { server_time?: string | null }
-
-/** One page of the officer's queue, or of what changed in it since a time. Null when no answer came. */
-export async function fetchQueuePage(
-  page = 1,
-  cursor?: string | null,
-  status: ReferralStatus | 'ALL' = 'ALL',
-): Promise<QueuePage | null> {
-  const user = readSignedInUser()
-  if (!user.id) return null
-  const since = cursor ? parseServerTime(cursor) : null
-  const answer = await requestJson('/referral-queue', {
-    query: {
-      user_id: user.id,
-      status,
-      page,
-      per_page: SERVER_PAGE_SIZE,
-      updated_after: since && new Date(since.getTime() - OVERLAP_MS).toISOString(),
-    },
-    timeoutMs: APP_CONFIG.SYNC_TIMEOUT_MS,
-  })
-  const listed: QueuePage | null = listedFor(user, answer)
-  if (listed?.server_time) noteServerTime(listed.server_time)
-  return listed
 }
 
 const createdTime = (value: unknown): string => {
