@@ -82,6 +82,9 @@ async function screenTraveller(): Promise<{ short: number; long: number }> {
   }
   const short = await countSave('save', 3)
   const long = await countSave('longSave', LONG_LIST)
+  // No traveller has been to so many places, and each later step would store them again.
+  fill(form, 3)
+  await form.saveStep1AndNext()
   for (const sign of ['bleeding', 'headache', 'vomiting']) form.tapSymptom(sign)
   await form.saveStep2AndNext()
   const code = 'CONTACT_PERSON_INFECTIOUS'
