@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { SYMPTOM_CODES } from '@/records/symptomGroups'
 import { ENGINE_TO_WHO_SYNDROME } from '../engine/syndromeRules'
 import { builtinKnowledge } from './knowledgeBase'
 import type { DiseaseRecord, EventRecord, Points } from './knowledgeTypes'
@@ -72,6 +73,11 @@ describe('built-in knowledge base', () => {
       brucellosis: ['livestock_raw_dairy_abattoir'],
     }
     expect(unknown).toEqual(beyondVocabulary[record.id] ?? [])
+  })
+
+  it('weighs every sign that a case asks about', () => {
+    const weighed = new Set(diseases.flatMap((record) => Object.keys(record.symptom_weights)))
+    expect(SYMPTOM_CODES.filter((code) => !symptomIds.has(code) || !weighed.has(code))).toEqual([])
   })
 
   it('names every symptom and exposure that the engine should weigh', () => {

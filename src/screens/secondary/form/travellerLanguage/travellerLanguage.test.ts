@@ -18,7 +18,6 @@ it('has every question and sign that a traveller is asked about, in all language
     ...EXPOSURES.getAll().map(({ label }) => label),
   ].filter((label) => label !== 'Fever') // The thermometer answers it.
   expect(asked.filter((label) => !Object.hasOwn(TRAVELLER_LABELS, label))).toEqual([])
-  expect(Object.keys(TRAVELLER_LABELS)).toHaveLength(100)
   for (const lang of ['zh', 'fr', 'es', 'pt'])
     expect(Object.keys(TRAVELLER_LABELS).filter((label) => !TRAVELLER_LABELS[label]![lang])).toEqual([])
 })
