@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, it } from 'vitest'
 import { createMemoryHistory, createRouter } from 'vue-router'
+import { routePermission } from '@/access/routePermissions'
 import { onPageEvent } from '@/core/pageEvents'
 import { routeGuard } from './guard'
 import { ROUTES } from './routes'
@@ -41,4 +42,9 @@ it.each([
 it('opens everything beneath the sign-in card', async () => {
   expect(await open('/Users', {})).toBe('/Users')
   expect(await open('/Users', '{broken')).toBe('/Users')
+})
+
+it('asks for a permission at every screen but these', () => {
+  const open = ROUTES.filter(({ name }) => name && !routePermission(name)).map(({ name }) => name)
+  expect(open).toEqual(['PrimaryScreeningReport', 'SecondaryScreeningReport', 'ContactTracingCapture'])
 })
