@@ -43,10 +43,10 @@ export async function transmitAlert(
       if (!creatorOf(alert)) return { noted: 'alert missing created_by_user_id' }
       // The server takes an alert only on a case that it knows.
       const caseUuid = alert.secondary_screening_id
-      const held = caseUuid ? await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null) : null
-      if (!held || !serverIdOf(held))
+      const stored = caseUuid ? await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid).catch(() => null) : null
+      if (!stored || !serverIdOf(stored))
         return { noted: waitsAs, why: 'Awaiting secondary case', isWaiting: true }
-      if (!awaitsEnding(held)) return null
+      if (!awaitsEnding(stored)) return null
       return {
         noted: 'alert deferred — its case goes first',
         why: 'Awaiting secondary case',

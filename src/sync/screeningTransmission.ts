@@ -91,8 +91,8 @@ export async function sendScreeningAgain(clientUuid: string | null): Promise<Tra
   const stored = clientUuid ? await dbGet(STORE, clientUuid).catch(() => null) : null
   if (!stored || isCopy(stored)) return null
   if (!hasUnsentWork(stored))
-    await patchRecord(STORE, stored.client_uuid, null, (held) => ({
-      ...startedAfresh(held),
+    await patchRecord(STORE, stored.client_uuid, null, (now) => ({
+      ...startedAfresh(now),
       sync_status: 'UNSYNCED',
     }))
   return transmitScreening(stored.client_uuid)
@@ -174,8 +174,8 @@ export const transmitVoid = (
   reason: string,
 ): Promise<UploadOutcome> =>
   inTurn(named.client_uuid, async () => {
-    const held = (await dbGet(STORE, named.client_uuid)) ?? (named as PrimaryScreening)
-    const outcome = await requestVoid(held, reason)
+    const screening = (await dbGet(STORE, named.client_uuid)) ?? (named as PrimaryScreening)
+    const outcome = await requestVoid(screening, reason)
     if (outcome.kind === 'stored') await markVoided(named.client_uuid, reason)
     return outcome
   })

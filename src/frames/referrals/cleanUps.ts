@@ -133,7 +133,7 @@ export const purgeStaleAgainstServer = ({ items, began }: Snapshot): Promise<voi
       // A traveller of this device's own was lost there, by a server that was restored from a backup.
       if (await sendScreeningAgain(each.traveller)) continue
       // It may have lost a finished case as well, and this device alone still has it.
-      const finished = cases.find((held) => isFinished(held) && !held.is_partial)
+      const finished = cases.find((stored) => isFinished(stored) && !stored.is_partial)
       if (finished) {
         // There may be thousands that are closed already.
         if (each.status !== 'CLOSED') await closeReferral(each.uuid, closingTimeOf(finished))
@@ -141,7 +141,7 @@ export const purgeStaleAgainstServer = ({ items, began }: Snapshot): Promise<voi
       }
       const [gone] = await changeReferrals([each], isGone, (stored) => hidden(stored, 'STALE'))
       if (!gone) continue
-      for (const held of cases) await hideCase(held)
+      for (const stored of cases) await hideCase(stored)
     }
   })
 
@@ -162,7 +162,7 @@ export const sendLostEndings = ({ items }: Pick<Snapshot, 'items'>): Promise<voi
     for (const each of ended.sort((one, other) => closedAt(other) - closedAt(one))) {
       const cases = await casesOfReferral({ client_uuid: each.uuid, primary_screening_id: each.traveller })
       const sent = cases.find(
-        (held) => hasFinished(officerOf(held), held) && !held.is_partial && !hasUnsentWork(held),
+        (stored) => hasFinished(officerOf(stored), stored) && !stored.is_partial && !hasUnsentWork(stored),
       )
       const id = serverIdOf(sent)
       // Both by the server's clock: copies of its lists date `synced_at` by the phone's.

@@ -11,8 +11,8 @@ import { findReferrals, type ReferralSummary } from './storedReferrals'
 
 const CASES = STORES.SECONDARY_SCREENINGS
 
-export const closingTimeOf = (held: Pick<SecondaryCase, 'dispositioned_at' | 'closed_at'>): string =>
-  held.dispositioned_at || held.closed_at || serverNow()
+export const closingTimeOf = (stored: Pick<SecondaryCase, 'dispositioned_at' | 'closed_at'>): string =>
+  stored.dispositioned_at || stored.closed_at || serverNow()
 
 /** Closes a referral because its case is finished. Nothing of it is left to send, so its version stays. */
 export const closeReferral = (clientUuid: string, closed_at: string): Promise<void> =>
@@ -27,8 +27,8 @@ export const closeReferral = (clientUuid: string, closed_at: string): Promise<vo
     })
   })
 
-const isDone = (held: SecondaryCase | undefined): held is SecondaryCase =>
-  Boolean(held) && !held!.deleted_at && isFinished(held!)
+const isDone = (stored: SecondaryCase | undefined): stored is SecondaryCase =>
+  Boolean(stored) && !stored!.deleted_at && isFinished(stored!)
 
 /**
  * Closes the referrals whose case is finished, sent or not. All that wait are looked at once;
@@ -57,13 +57,15 @@ export function followFinishedCases() {
           !each.isDeleted && each.status !== 'CLOSED' && each.serverId > 0 && each.poe_code === poe_code,
       )
       const changed = isLookedThrough ? (await dbGetMany(CASES, keys)).filter(isDone) : []
-      const names = new Set(changed.flatMap((held) => [held.notification_id, held.primary_screening_id]))
+      const names = new Set(
+        changed.flatMap((stored) => [stored.notification_id, stored.primary_screening_id]),
+      )
       const concerned = isLookedThrough
         ? waiting.filter(({ uuid, traveller }) => names.has(uuid) || names.has(traveller))
         : waiting
       for (const each of concerned) {
-        const held = await caseOf(each)
-        if (isDone(held)) await closeReferral(each.uuid, closingTimeOf(held))
+        const stored = await caseOf(each)
+        if (isDone(stored)) await closeReferral(each.uuid, closingTimeOf(stored))
       }
       isLookedThrough = true
     } catch (error) {

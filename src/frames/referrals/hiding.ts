@@ -46,12 +46,12 @@ async function changeCase(
 }
 
 /** Hides a case with the referral that the server no longer lists. */
-export const hideCase = (held: SecondaryCase): Promise<void> =>
-  changeCase(held, (record) => (record.deleted_at ? null : hidden(record, 'STALE')))
+export const hideCase = (stored: SecondaryCase): Promise<void> =>
+  changeCase(stored, (record) => (record.deleted_at ? null : hidden(record, 'STALE')))
 
 /** The cases that were hidden with a referral come back with it. */
 export async function restoreCasesOf(referral: ReferralNotification): Promise<void> {
-  for (const held of await casesOfReferral(referral))
-    if (held.deleted_reason === 'STALE')
-      await changeCase(held, (record) => (record.deleted_reason === 'STALE' ? restored(record) : null))
+  for (const stored of await casesOfReferral(referral))
+    if (stored.deleted_reason === 'STALE')
+      await changeCase(stored, (record) => (record.deleted_reason === 'STALE' ? restored(record) : null))
 }

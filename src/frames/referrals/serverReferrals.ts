@@ -205,8 +205,8 @@ async function openCaseOf(
   transaction: WriteTransaction,
   referral: ReferralNotification,
 ): Promise<SecondaryCase | null> {
-  const held = await casesNow(transaction, referral)
-  return held.find((each) => !isFinished(each) && isWorkedOnHere(each)) ?? null
+  const cases = await casesNow(transaction, referral)
+  return cases.find((each) => !isFinished(each) && isWorkedOnHere(each)) ?? null
 }
 
 /** Why the server has closed it is not said. Whoever examines the traveller may have yet to finish. */
@@ -253,12 +253,12 @@ async function newsAmong(items: readonly ReferralItem[]): Promise<ReferralItem[]
   const settled = await findReferrals((each) => !each.isDeleted && each.sync === 'SYNCED' && isSeen(each))
   const known = new Map(settled.map((each) => [each.serverUuid, each]))
   return items.filter((item) => {
-    const held = known.get(item.notification_uuid ?? '')
+    const stored = known.get(item.notification_uuid ?? '')
     return !(
-      held &&
-      held.version >= (item.record_version || 1) &&
-      held.status === item.notification_status &&
-      held.row.is_voided_primary === isFlagSet(item.is_voided_primary)
+      stored &&
+      stored.version >= (item.record_version || 1) &&
+      stored.status === item.notification_status &&
+      stored.row.is_voided_primary === isFlagSet(item.is_voided_primary)
     )
   })
 }
@@ -285,15 +285,14 @@ export async function writeToIdb(items: readonly ReferralItem[]): Promise<string
       const { notification_uuid } = item
       if (!notification_uuid) continue
       try {
-        const stored = await transaction.get(STORE, notification_uuid)
-        const own = stored ? undefined : await ownReferralOf(transaction, item)
-        const held = stored ?? own
-        if (held?.deleted_reason === 'STALE') returned.push(held)
+        const stored =
+          (await transaction.get(STORE, notification_uuid)) ?? (await ownReferralOf(transaction, item))
+        if (stored?.deleted_reason === 'STALE') returned.push(stored)
         const isClosed = item.notification_status === 'CLOSED'
-        const examined = held && isClosed ? await openCaseOf(transaction, held) : null
-        if (examined && !held!.closed_at) closed.push([held!.client_uuid, examined])
+        const examined = stored && isClosed ? await openCaseOf(transaction, stored) : null
+        if (examined && !stored!.closed_at) closed.push([stored!.client_uuid, examined])
         const told = examined ? stillOpen(item) : item
-        if (held) keep(mergedReferral(held, told))
+        if (stored) keep(mergedReferral(stored, told))
         else {
           keep(mirrorRow({ ...item, notification_uuid }))
           if ((item.notification_status ?? 'OPEN') === 'OPEN') arrived.push(item)

@@ -35,9 +35,9 @@ function isOfAnotherPoe({ notification }: CaseFormState): boolean {
 
 /** What the first officer saw. */
 function signsSeen({ primaryScreening }: CaseFormState): string[] {
-  const held: unknown = primaryScreening?.quick_symptoms_json
+  const told: unknown = primaryScreening?.quick_symptoms_json
   try {
-    const codes: unknown = typeof held === 'string' ? JSON.parse(held) : held
+    const codes: unknown = typeof told === 'string' ? JSON.parse(told) : told
     return Array.isArray(codes) ? signsOfQuickCodes(codes.map(String)) : []
   } catch {
     return []
@@ -196,12 +196,12 @@ export function createCaseLoader(state: CaseFormState, { openCase, analyseAgain 
     state.notification = referral
     state.poeMismatch = isOfAnotherPoe(state)
     const named = { ...referral, client_uuid: uuid }
-    const [screening, held] = await Promise.all([findScreening(referral), syncCaseOf(named, userId)])
+    const [screening, stored] = await Promise.all([findScreening(referral), syncCaseOf(named, userId)])
     if (!isCurrent()) return
     state.primaryScreening = screening ?? toldByReferral(referral)
     prefill(state, state.primaryScreening)
 
-    let record = held
+    let record = stored
     if (!record) {
       // Opening a case forgets it.
       const typedName = draftNameOf(state)
