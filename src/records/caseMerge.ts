@@ -3,7 +3,7 @@ import { noteInTransaction } from '@/db/noteInTransaction'
 import { inTransaction, type WriteTransaction } from '@/db/operations'
 import { changedFields, contradictions, foundSince, isSame, merge, withArrived } from '@/db/merge'
 import { getDeviceId } from '@/db/device'
-import type { CaseAlert, SecondaryCase } from '@/db/recordTypes'
+import type { SecondaryCase } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
 import { asServerCopy, hasUnsentWork } from '@/db/serverCopy'
@@ -124,19 +124,23 @@ export function layUnder(asked: SecondaryCase, answer: ServerCaseCopy): Promise<
   )
 }
 
+/** From this risk on an ending always raises an alert. Below it, it may have raised none. */
+const ALARMING = riskWeight({ risk_level: 'HIGH' })
+
 /**
- * The alert that this device raised with its own ending of a case that somebody else has ended. One that is graver
- * than what holds goes out all the same: somebody saw a reason to fear worse.
+ * Takes back the alert that this device raised with its own ending of a case, where the ending that holds has raised one
+ * as grave. Any other goes out all the same: somebody saw a reason to fear worse.
  */
-export async function settleAlerts(
+export async function dropCoveredAlerts(
   transaction: WriteTransaction,
   caseUuid: string,
-  there: Pick<CaseAlert, 'risk_level'> | ServerCaseCopy,
+  there: ServerCaseCopy,
 ): Promise<void> {
-  const isGraver = (alert: CaseAlert) => riskWeight(alert) > riskWeight({ risk_level: there.risk_level })
+  const ending = riskWeight(there)
+  const raised = Math.max(riskWeight(there.alert ?? {}), ending < ALARMING ? 0 : ending)
   for (const key of await transaction.keysByIndex(STORES.ALERTS, 'secondary_screening_id', caseUuid)) {
     const alert = await transaction.get(STORES.ALERTS, key)
-    if (!alert || alert.deleted_at || !hasUnsentWork(alert) || isGraver(alert)) continue
+    if (!alert || alert.deleted_at || !hasUnsentWork(alert) || riskWeight(alert) > raised) continue
     transaction.put(STORES.ALERTS, {
       ...asServerCopy({ ...alert, deleted_reason: 'DUPLICATE' as const }),
       deleted_at: alert.updated_at ?? alert.created_at,
@@ -202,7 +206,7 @@ export const joinCases = (ownUuid: string, firstUuid: string): Promise<LaidCase 
             secondary_screening_id: firstUuid,
             sync_status: 'UNSYNCED',
           })
-      if (!laid) await settleAlerts(transaction, firstUuid, first as ServerCaseCopy)
+      if (!laid) await dropCoveredAlerts(transaction, firstUuid, first as ServerCaseCopy)
       return laid
     },
   )

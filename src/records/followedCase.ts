@@ -6,7 +6,7 @@ import { STORES } from '@/db/schema'
 import { asServerCopy } from '@/db/serverCopy'
 import { partsOf, type ServerCaseCopy } from './caseCopy'
 import { CASE_ROW_STORES, type CaseListName } from './caseFields'
-import { settleAlerts } from './caseMerge'
+import { dropCoveredAlerts } from './caseMerge'
 import { isFinished } from './caseOutcome'
 import { replaceList } from './caseRows'
 import { rowsNow, SENT_LIST_NAMES } from './caseState'
@@ -68,7 +68,7 @@ export async function followEnding(caseUuid: string, answer: ServerCaseCopy): Pr
     })
     const told = new Map<CaseListName, object[]>(lists)
     for (const name of SENT_LIST_NAMES) await replaceList(transaction, caseUuid, name, told.get(name) ?? [])
-    await settleAlerts(transaction, caseUuid, answer)
+    await dropCoveredAlerts(transaction, caseUuid, answer)
     const referral = await transaction.get(STORES.NOTIFICATIONS, stored.notification_id ?? '')
     if (referral && referral.status !== 'CLOSED')
       transaction.put(STORES.NOTIFICATIONS, {

@@ -49,15 +49,15 @@ beforeEach(() => {
 
 const letMinutesPass = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000)
 
-/** A feverish traveller who was referred by somebody else. */
-function refer(): string {
+/** A traveller, feverish as a rule, who was referred by somebody else. */
+function refer(temperature_value = 39.1): string {
   const { screening } = storeScreening(server.database, {
     client_uuid: crypto.randomUUID(),
     captured_by_user_id: findAccount(server.database, 'poe_primary')!.id,
     captured_at: new Date().toISOString(),
     gender: 'MALE',
     symptoms_present: 1,
-    temperature_value: 39.1,
+    temperature_value,
     temperature_unit: 'C',
     traveler_full_name: 'John Roe',
   })
@@ -415,7 +415,7 @@ it.each([
     const referral = refer()
     const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
     const forms = [await examine(first, referral, false), await examine(second, referral, false)] as const
-    const find = (phone: Phone, form: CaseForm, sign: string, fields: object) =>
+    const findSign = (phone: Phone, form: CaseForm, sign: string, fields: object) =>
       phone(async () => {
         form.tapSymptom(sign)
         Object.assign(form.state.profile, fields)
@@ -430,10 +430,10 @@ it.each([
       const signs = symptoms.filter(({ is_present }) => is_present).map(({ symptom_code }) => symptom_code)
       return { closest_landmark, vehicle_reg, signs: signs.sort() }
     }
-    await find(first, forms[0], 'bleeding', { closest_landmark: 'The bridge' })
+    await findSign(first, forms[0], 'bleeding', { closest_landmark: 'The bridge' })
     for (const path of ['/screening-records', '/by-notification'])
       server.controls!.disturb({ path, method: 'GET', status, times })
-    await find(second, forms[1], 'headache', { vehicle_reg: 'QL 1' })
+    await findSign(second, forms[1], 'headache', { vehicle_reg: 'QL 1' })
     for (let pass = 0; pass < 5; pass += 1) {
       letMinutesPass(4)
       await second(({ flushAll }) => flushAll())
@@ -672,26 +672,42 @@ it('leaves what a colleague finished without on the phone, to be read', async ()
   expect(held!.left_out).toEqual({ exposures: 'CONTACT DEAD BODY: YES', closest_landmark: 'The bridge' })
 })
 
-it('sends the alert of an ending that came too late, where it fears worse than the one that holds', async () => {
-  const referral = refer()
-  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
-  const light = await examine(second, referral, false)
-  const grave = await examine(first, referral, false)
-  network.onLine = false
-  await answer(first, grave, 1)
-  await finish(first, grave, 'ISOLATED_ADMITTED')
-  network.onLine = true
-  await finish(second, light, 'RELEASED_NO_CONDITION')
-  for (const _pass of [1, 2]) {
-    letMinutesPass(5)
-    await first(({ flushAll }) => flushAll())
-  }
-  const [there] = casesOf(server.database).where('client_uuid', light.state.caseUuid!)
-  expect(there).toMatchObject({ final_disposition: 'RELEASED_NO_CONDITION' })
-  expect(alertsOf(server.database).where('case_id', there!.id)).toContainEqual(
-    expect.objectContaining({ risk_level: 'CRITICAL', alert_details: 'ISOLATED_ADMITTED it is' }),
-  )
-})
+const findSign = (phone: Phone, form: CaseForm, sign: string) =>
+  phone(async () => {
+    form.tapSymptom(sign)
+    await form.saveStep2AndNext()
+    await form.saveStep3AndAnalyse()
+    await uploadsEnd(form)
+  })
+
+it.each([
+  ['it fears worse than the one that holds', 39.1, 'bleeding', 'CRITICAL'],
+  ['the one that holds has raised none', 36.8, 'severe_dehydration', 'LOW'],
+])(
+  'sends the alert of an ending that came too late, where %s',
+  async (_why, temperature, sign, risk_level) => {
+    const referral = refer(temperature)
+    const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+    const light = await examine(second, referral, false)
+    const late = await examine(first, referral, false)
+    network.onLine = false
+    await findSign(first, late, sign)
+    await finish(first, late, 'ISOLATED_ADMITTED')
+    network.onLine = true
+    letMinutesPass(1)
+    await findSign(second, light, 'cough')
+    await finish(second, light, 'RELEASED_NO_CONDITION')
+    for (const _pass of [1, 2]) {
+      letMinutesPass(5)
+      await first(({ flushAll }) => flushAll())
+    }
+    const [there] = casesOf(server.database).where('client_uuid', light.state.caseUuid!)
+    expect(there).toMatchObject({ final_disposition: 'RELEASED_NO_CONDITION' })
+    expect(alertsOf(server.database).where('case_id', there!.id)).toContainEqual(
+      expect.objectContaining({ risk_level, alert_details: 'ISOLATED_ADMITTED it is' }),
+    )
+  },
+)
 
 /** A colleague finishes a case in which somebody else has typed something. */
 async function finishOverTyping() {
