@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { dbGetAll, dbPut } from '@/db/operations'
-import type { ReferralNotification } from '@/db/recordTypes'
+import type { ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import type { StoredScreening } from '@/records/screeningCopy'
 import { takeAnswer } from './recordDetail'
 
@@ -24,6 +24,19 @@ it.each([
   await dbPut('notifications', stored)
   await takeAnswer('u1', { notification: NOTIFICATION })
   expect(await dbGetAll('notifications')).toMatchObject([{ status: becomes, reason_text: 'Fever' }])
+})
+
+it('leaves a referral open whose traveller is being examined here', async () => {
+  const examined = {
+    client_uuid: 'c1',
+    notification_id: 'n1',
+    case_status: 'IN_PROGRESS',
+    saved_by_user_ids: [6],
+  }
+  await dbPut('notifications', { client_uuid: 'n1', status: 'IN_PROGRESS' } as ReferralNotification)
+  await dbPut('secondary_screenings', examined as SecondaryCase)
+  await takeAnswer('u1', { notification: { ...NOTIFICATION, status: 'CLOSED' } })
+  expect(await dbGetAll('notifications')).toMatchObject([{ status: 'IN_PROGRESS' }])
 })
 
 it('shows an unsent record as this device has it, with what only the server knows beside it', async () => {

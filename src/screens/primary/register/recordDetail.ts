@@ -1,8 +1,8 @@
 import { dbGet } from '@/db/operations'
-import type { ReferralNotification, ReferralStatus } from '@/db/recordTypes'
+import type { ReferralNotification } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
+import { writeToIdb, type ReferralItem } from '@/frames/referrals/serverReferrals'
 import { useOnline } from '@/frames/useOnline'
-import { patchRecord } from '@/sync/recordState'
 import { storeScreeningItems, type StoredScreening } from '@/records/screeningCopy'
 import { toRegisterEntry, type PrimaryRegisterEntry } from './registerEntry'
 import { fetchServerDetail, type DetailAnswer, type ReferralChain } from './serverRegister'
@@ -21,25 +21,11 @@ async function readLocalReferral(entry: PrimaryRegisterEntry): Promise<ReferralN
   return uuid ? dbGet(STORES.NOTIFICATIONS, uuid) : null
 }
 
-const REFERRAL_STEPS: readonly (string | undefined)[] = [
-  'OPEN',
-  'IN_PROGRESS',
-  'CLOSED',
-] satisfies ReferralStatus[]
-
-/** A referral never goes back: this device may know of a case that the server has yet to receive. */
-function progressedReferral(
-  stored: ReferralNotification,
-  received: NonNullable<ReferralChain['notification']>,
-): ReferralNotification {
-  if (REFERRAL_STEPS.indexOf(received.status) <= REFERRAL_STEPS.indexOf(stored.status)) return stored
-  return {
-    ...stored,
-    status: received.status as ReferralStatus,
-    priority: (received.priority as ReferralNotification['priority']) || stored.priority,
-    opened_at: received.opened_at ?? stored.opened_at,
-    closed_at: received.closed_at ?? stored.closed_at,
-  }
+/** Where this device holds the referral, it is taken over as from the queue: its officer may have yet to finish. */
+async function takeReferral(primary_uuid: string, received: ReferralChain['notification']): Promise<void> {
+  if (!received?.client_uuid || !(await dbGet(STORES.NOTIFICATIONS, received.client_uuid))) return
+  const { client_uuid: notification_uuid, status: notification_status, ...said } = received
+  await writeToIdb([{ ...said, notification_uuid, notification_status, primary_uuid } as ReferralItem])
 }
 
 /**
@@ -49,10 +35,7 @@ function progressedReferral(
 export async function takeAnswer(clientUuid: string, answer: DetailAnswer): Promise<Partial<RecordDetail>> {
   const { notification = null, secondary_case = null, alert = null } = answer
   const [stored] = await storeScreeningItems([{ ...answer, client_uuid: clientUuid }])
-  if (notification?.client_uuid)
-    await patchRecord(STORES.NOTIFICATIONS, notification.client_uuid, null, (referral) =>
-      progressedReferral(referral, notification),
-    ).catch(() => {})
+  await takeReferral(clientUuid, notification).catch(() => {})
   return { ...(stored && toRegisterEntry(stored)), notification, secondary_case, alert }
 }
 
