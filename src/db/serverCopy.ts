@@ -9,16 +9,16 @@ import { versionOf } from './recordVersion'
  * each kind of record has a rule of its own: "Whose entry holds" in the README lists them.
  *
  * A record's life:
- * - Whatever this device writes raises `record_version`, an upload's marks too. Something of the record has yet to go out
- *   while that is above `last_synced_record_version`, or while it is not marked as synchronised.
+ * - An edit raises `record_version`, and so does the mark of an attempt or a failure. Something of the record has yet to
+ *   go out while that is above `last_synced_record_version`, or while it is not marked as synchronised.
  * - An edit of a case or an account puts into `base` what the server held until then, unless one is there already.
  * - An attempt reads a case first, lays that under what was changed here and makes it the new `base`. What goes out then
  *   is kept as `sent`: should the answer get lost, the next look shows what of it has arrived.
  * - A success makes the version that went out `last_synced_record_version` and `server_version`; `base` and `sent` go.
- *   Of a record that was edited meanwhile, what has arrived is the `base`.
- * - A refusal, or no answer, changes none of the others.
- * - The server's news become the record where nothing waits here. Otherwise they go under what was changed, and into
- *   `base`. Both ways `server_version` is theirs.
+ *   Where it was edited meanwhile, what has arrived becomes the `base`.
+ * - A refusal, or no answer, leaves the others as they are.
+ * - The server's news become the record where nothing waits here, and `server_version` is theirs. Otherwise they go under
+ *   what was changed, and into `base`.
  */
 
 /**
