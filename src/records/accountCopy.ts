@@ -134,7 +134,7 @@ async function heldKeys(): Promise<Map<string, string[]>> {
 /** Lays what the server lists under what is stored, each account in one row. Gives the rows as they are now. */
 export async function storeAccounts(accounts: readonly ServerAccount[]): Promise<LocalUserRecord[]> {
   const keys = await heldKeys()
-  const held: LocalUserRecord[] = []
+  const records: LocalUserRecord[] = []
   // One transaction for thousands of accounts, and for the look at what is stored: a change made meanwhile stays.
   await inTransaction([STORE], 'The list of accounts was not stored', async (transaction) => {
     for (const account of accounts) {
@@ -158,8 +158,8 @@ export async function storeAccounts(accounts: readonly ServerAccount[]): Promise
       }
       const next = stored ? follow(stored, said) : newCopy(await freeKey(transaction, id), said)
       if (next !== stored) transaction.put(STORE, plainCopy(next))
-      held.push(next)
+      records.push(next)
     }
   })
-  return held
+  return records
 }

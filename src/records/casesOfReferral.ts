@@ -46,8 +46,8 @@ export async function casesNow(
   const found: SecondaryCase[] = []
   for (const [index, name] of linksTo(referral))
     for (const key of await transaction.keysByIndex(CASES, index, name)) {
-      const held = await transaction.get(CASES, key)
-      if (held && !held.deleted_at) found.push(held)
+      const stored = await transaction.get(CASES, key)
+      if (stored && !stored.deleted_at) found.push(stored)
     }
   return inOrder(found)
 }

@@ -17,7 +17,7 @@ export async function storeServerItems<S extends StoreName, Item extends { clien
   next: (item: Item, stored: StoreRecord<S> | undefined) => StoreRecord<S>,
 ): Promise<StoreRecord<S>[]> {
   const complain = (about: unknown, error: unknown) => console.warn(logText, about, messageOf(error))
-  const held: StoreRecord<S>[] = []
+  const records: StoreRecord<S>[] = []
   await inTransaction([store], `server items aborted on ${store}`, async (transaction) => {
     for (const item of items) {
       if (!item.client_uuid) continue
@@ -25,13 +25,13 @@ export async function storeServerItems<S extends StoreName, Item extends { clien
         const stored = await transaction.get(store, item.client_uuid)
         const record = next(item, stored)
         if (record !== stored) transaction.put(store, plainCopy(record))
-        held.push(record)
+        records.push(record)
       } catch (error) {
         complain(item.client_uuid, error)
       }
     }
   }).catch((error: unknown) => complain(`${items.length} items`, error))
-  return held
+  return records
 }
 
 /** The server writes flags, numbers and times in its own way. What it does not say stays unsaid. */

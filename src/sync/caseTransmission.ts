@@ -34,9 +34,9 @@ export interface CaseSender extends CaseBodyOptions {
   beside?: Partial<Record<CaseStep, Record<string, unknown>>>
   /** Sends the case though the server has it as it is. */
   force?: boolean
-  /** How long the whole case may take. */
+  /** How long the request may take that carries the whole case. */
   timeoutMs?: number
-  /** What a case becomes whose state the server refuses; the engine goes on trying either way. */
+  /** What a case becomes whose state the server refuses. */
   refusedAs?: 'UNSYNCED' | 'FAILED'
   onStep?: (step: CaseStep) => void
 }
@@ -93,15 +93,15 @@ async function transmit(caseUuid: string, sender: CaseSender): Promise<CaseTrans
     if (!sent) continue
     const outcome = await send(sent, sender, requests, tries === 0)
     if (outcome.kind === 'joined') return transmitCase(outcome.first, sender)
-    if (outcome.kind !== 'overtaken') return ended(outcome)
+    if (outcome.kind !== 'retry') return ended(outcome)
     last = outcome.outcome
   }
   return ended(last)
 }
 
-/** Somebody wrote to the case after it was read: all begins again. `outcome` holds when that goes on. */
-interface Overtaken {
-  kind: 'overtaken'
+/** On the server the case is no longer as it was read: all begins again. `outcome` holds when that goes on. */
+interface Retry {
+  kind: 'retry'
   outcome: CaseUploadOutcome
 }
 
@@ -136,7 +136,7 @@ async function send(
   sender: CaseSender,
   requests: CaseTransmission['requests'],
   isFirstTry: boolean,
-): Promise<CaseUploadOutcome | Joined | Overtaken> {
+): Promise<CaseUploadOutcome | Joined | Retry> {
   const seen = await caseThere(sent, sender, requests)
   if (seen.kind !== 'there') return seen
   const there = seen.data
@@ -146,7 +146,7 @@ async function send(
   }
   if (isFinished(there) && !isIncomplete(sent, there)) return followFinished(sent, there)
   const laid = await layUnder(sent, there)
-  if (!laid) return { kind: 'overtaken', outcome: { kind: 'unsent', why: 'sent meanwhile' } }
+  if (!laid) return { kind: 'retry', outcome: { kind: 'unsent', why: 'sent meanwhile' } }
   // Whatever becomes of the upload: the next one finds nothing new any more.
   tellOfColleague(laid)
   return sendWhole(laid.record, there, sender, requests, isFirstTry)
@@ -171,7 +171,7 @@ async function caseThere(
   sent: SecondaryCase,
   sender: CaseSender,
   requests: CaseTransmission['requests'],
-): Promise<CaseThere | CaseUploadOutcome | Overtaken> {
+): Promise<CaseThere | CaseUploadOutcome | Retry> {
   const number = serverIdOf(sent)
   if (number) {
     const found = await readCaseThere(sent)
@@ -195,7 +195,7 @@ async function openOnServer(
   sent: SecondaryCase,
   { userId, beside, onStep }: CaseSender,
   requests: CaseTransmission['requests'],
-): Promise<CaseThere | CaseUploadOutcome | Overtaken> {
+): Promise<CaseThere | CaseUploadOutcome | Retry> {
   onStep?.('header')
   const { client_uuid } = sent
   const body = { ...buildCaseHeaderBody(sent, userId), ...beside?.header }
@@ -219,7 +219,7 @@ async function openOnServer(
     // Somebody else has opened the traveller's case.
     const referral = sent.notification_id && (await dbGet(STORES.NOTIFICATIONS, sent.notification_id))
     if (referral) await learnReferralName(referral)
-    return { kind: 'overtaken', outcome: failed }
+    return { kind: 'retry', outcome: failed }
   }
   // Should the page end now, the case is not opened a second time. Nothing of what a lost one held is in it.
   const opened = { id: outcome.id, server_id: outcome.id, base: undefined, sent: undefined }
@@ -277,14 +277,14 @@ const staleAt = ({ body }: RequestResult<CaseAnswer>): number | null =>
     : null
 
 /** Somebody else wrote to the case first. */
-async function goAbove({ client_uuid }: SecondaryCase, version: number): Promise<Overtaken> {
+async function goAbove({ client_uuid }: SecondaryCase, version: number): Promise<Retry> {
   // Some readers are told the state alone, and no version to go above.
   await patchRecord(STORE, client_uuid, null, (stored) => ({
     ...stored,
     is_shared: true,
     record_version: Math.max(versionOf(stored), version),
   }))
-  return { kind: 'overtaken', outcome: { kind: 'stale', version } }
+  return { kind: 'retry', outcome: { kind: 'stale', version } }
 }
 
 interface Arrived {
@@ -298,14 +298,14 @@ async function settleArrived(
   sent: SecondaryCase,
   { id, state, keptBack }: Arrived,
   isFirstTry: boolean,
-): Promise<CaseUploadOutcome | Overtaken> {
+): Promise<CaseUploadOutcome | Retry> {
   // Somebody else may have read the case before this, and written after it. Over an ending nobody can.
   const isToBeSeen = sent.is_shared && isFirstTry && !isFinished(sent)
   const now = isToBeSeen ? await readCaseThere(sent) : null
   // A look that got lost has shown nothing: the next upload looks again.
   if (now?.kind === 'unheard') return unheard(sent, 'case', now)
   if (now?.kind === 'there' && isWrittenOver(sent, now.data))
-    return { kind: 'overtaken', outcome: { kind: 'stale', version: versionOf(sent) } }
+    return { kind: 'retry', outcome: { kind: 'stale', version: versionOf(sent) } }
   if (keptBack.length) return keepLists(sent, state, keptBack)
   await markSynced(STORE, sent, { id, server_id: id, base: state, sync_attempt_count: 0 })
   emitSyncEvent('secondary-phase2', { client_uuid: sent.client_uuid, server_id: id })
@@ -318,7 +318,7 @@ async function sendWhole(
   { userId, codes, beside, onStep, timeoutMs, refusedAs }: CaseSender,
   requests: CaseTransmission['requests'],
   isFirstTry: boolean,
-): Promise<CaseUploadOutcome | Overtaken> {
+): Promise<CaseUploadOutcome | Retry> {
   const serverId = serverIdOf(sent)!
   const path = `/secondary-screenings/${encodeURIComponent(String(serverId))}/sync`
   onStep?.('case')
@@ -354,7 +354,7 @@ async function sendWhole(
     leftAs: isChanged ? undefined : leftAfter(outcome, refusedAs),
   })
   const refused = { kind: 'refused', step: 'case', why: outcome.why } as const
-  return isChanged ? { kind: 'overtaken', outcome: refused } : refused
+  return isChanged ? { kind: 'retry', outcome: refused } : refused
 }
 
 /** How a case has ended that is not shown: the server refuses what comes after that, and says why. */

@@ -39,7 +39,7 @@ export function tellOfColleague(laid: LaidCase | null): void {
 
 /**
  * Brings a case up to date with what others have done to it, without sending anything. Gives it as it is then; null
- * without an answer.
+ * where the server has not shown it.
  */
 export const refreshCase = (caseUuid: string): Promise<SecondaryCase | null> =>
   inTurn(caseUuid, async () => {
@@ -105,8 +105,8 @@ export async function followFinished(asked: SecondaryCase, there: ServerCaseCopy
   const { client_uuid } = asked
   const status = there.case_status!
   // Another tab may have finished it since the server was asked.
-  const own = (await dbGet(STORE, client_uuid)) ?? asked
-  const isOvertaken = !isOwnEnding(own, there)
+  const now = (await dbGet(STORE, client_uuid)) ?? asked
+  const isOvertaken = !isOwnEnding(now, there)
   // A refusal tells that it is closed, and nothing of how it ended.
   if (isOvertaken && there.final_disposition !== undefined) await followEnding(client_uuid, there)
   else
@@ -118,7 +118,7 @@ export async function followFinished(asked: SecondaryCase, there: ServerCaseCopy
       case_status: status,
       closed_at: there.closed_at ?? (status === 'CLOSED' ? (stored.closed_at ?? serverNow()) : null),
     }))
-  if (isOvertaken) noteOvertaken(own)
+  if (isOvertaken) noteOvertaken(now)
   emitSyncEvent('phase2-409-server-ahead', { client_uuid, server_id: serverIdOf(asked) })
   return { kind: 'followed', status, isOvertaken }
 }

@@ -61,12 +61,12 @@ async function askServer(row: CaseRegisterRow, update: Update): Promise<void> {
   // A server restored from a backup may have given the number to a stranger.
   if (answer?.client_uuid !== row.client_uuid) return
   await takeCaseCopy(answer).catch(() => {})
-  const held = await readCase(row.client_uuid)
+  const stored = await readCase(row.client_uuid)
   update((open) => ({
     ...open,
-    ...held,
+    ...stored,
     // Only the server knows them, and a case with unsent changes does not take them over.
-    opener_name: held.opener_name ?? answer.opener_name ?? null,
+    opener_name: stored.opener_name ?? answer.opener_name ?? null,
     opener_role: answer.opener_role ?? null,
     alert: answer.alert ?? open.alert,
     notification: answer.notification ?? open.notification,
@@ -76,13 +76,13 @@ async function askServer(row: CaseRegisterRow, update: Update): Promise<void> {
 
 /** The case as this device knows it, then what the server adds, without being waited for. */
 export async function loadDetail(row: CaseRegisterRow, update: Update): Promise<void> {
-  const [held, notification, primary_screening] = await Promise.all([
+  const [stored, notification, primary_screening] = await Promise.all([
     readCase(row.client_uuid),
     readReferral(row).catch(() => null),
     row.primary_screening_id
       ? dbGet(STORES.PRIMARY_SCREENINGS, row.primary_screening_id).catch(() => null)
       : null,
   ])
-  update((open) => ({ ...open, ...held, notification, primary_screening }))
+  update((open) => ({ ...open, ...stored, notification, primary_screening }))
   if (useOnline().value && row.id) void askServer(row, update)
 }
