@@ -175,13 +175,20 @@ async function layOver(
   }
 }
 
+export interface JoinedCases {
+  /** What the second case was until then. */
+  own: SecondaryCase
+  /** Null where the first one had ended. */
+  laid: LaidCase | null
+}
+
 const HANGING_ON_CASES = [STORES.ALERTS, STORES.TRACED_CONTACTS, STORES.SECONDARY_SAMPLES] as const
 
 /**
  * A referral has one case. Where this device opened a second one without knowing, what was entered in it goes into
  * the first, with everything that hangs on it. An ending that is there stands: then nothing is laid over it.
  */
-export const joinCases = (ownUuid: string, firstUuid: string): Promise<LaidCase | null> =>
+export const joinCases = (ownUuid: string, firstUuid: string): Promise<JoinedCases | null> =>
   inTransaction(
     [CASES, ...new Set([...CASE_ROW_STORES, ...HANGING_ON_CASES])],
     'The two cases were not joined',
@@ -207,6 +214,6 @@ export const joinCases = (ownUuid: string, firstUuid: string): Promise<LaidCase 
             sync_status: 'UNSYNCED',
           })
       if (!laid) await dropCoveredAlerts(transaction, firstUuid, first as ServerCaseCopy)
-      return laid
+      return { own, laid }
     },
   )

@@ -74,22 +74,24 @@ export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string):
 }
 
 /** This device opened a second case without knowing of the first: whatever was entered goes into that one. */
-async function joinInto(first: ServerCaseCopy, own: SecondaryCase): Promise<void> {
-  tellOfColleague(await joinCases(own.client_uuid, first.client_uuid))
-  if (isFinished(first)) noteOvertaken(own, first.client_uuid)
+async function joinInto(firstUuid: string, ownUuid: string): Promise<void> {
+  const joined = await joinCases(ownUuid, firstUuid)
+  if (joined?.laid) tellOfColleague(joined.laid)
+  // Its officer may have saved it for the first time while the server was asked.
+  else if (joined) noteOvertaken(joined.own, firstUuid)
 }
 
 /** The same, where the server has just told of the first one. */
 export async function joinServerCase(own: SecondaryCase, there: ServerCaseCopy): Promise<void> {
   await storeCaseCopy(there, own.notification_id ?? undefined)
-  await joinInto(there, own)
+  await joinInto(there.client_uuid, own.client_uuid)
 }
 
 /** Makes the cases that this device has on a referral one, where a list has told of another than was opened here. */
 export async function joinCasesOf(referral: NamedReferral): Promise<SecondaryCase | null> {
   const [first, ...others] = await casesOfReferral(referral)
   const unheardOf = others.filter((other) => !other.deleted_at && !serverIdOf(other))
-  for (const own of unheardOf) await joinInto(first as ServerCaseCopy, own)
+  for (const own of unheardOf) await joinInto(first!.client_uuid, own.client_uuid)
   return unheardOf.length ? dbGet(STORE, first!.client_uuid) : (first ?? null)
 }
 

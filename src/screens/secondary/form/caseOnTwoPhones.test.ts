@@ -68,6 +68,14 @@ const phoneOf = (username: string) => openPhone(load, findAccount(server.databas
 const uploadsEnd = ({ state }: CaseForm) =>
   vi.waitFor(() => expect(state.caseSyncState.running).toBe(false), 10_000)
 
+const SOUND_PROFILE = {
+  traveler_age_years: 34,
+  traveler_nationality_country_code: 'QT',
+  journey_start_country_code: 'QT',
+  conveyance_type: 'LAND',
+  arrival_datetime_input: '2026-03-01T14:05',
+}
+
 /** Opens the traveller's case and fills it in, up to its last step. */
 const examine = (
   phone: Phone,
@@ -78,13 +86,7 @@ const examine = (
   phone(async ({ createCaseForm }) => {
     const form = createCaseForm({ tell, leaveFor: () => {} })
     await form._doInitPage(referral, 'test')
-    Object.assign(form.state.profile, {
-      traveler_age_years: 34,
-      traveler_nationality_country_code: 'QT',
-      journey_start_country_code: 'QT',
-      conveyance_type: 'LAND',
-      arrival_datetime_input: '2026-03-01T14:05',
-    })
+    Object.assign(form.state.profile, SOUND_PROFILE)
     await form.saveStep1AndNext()
     if (isBleeding) for (const code of ['bleeding', 'headache']) form.tapSymptom(code)
     await form.saveStep2AndNext()
@@ -311,6 +313,28 @@ it.each([
     const notices = caseNoticesFor(findAccount(server.database, 'poe_admin')!.id)
     expect(notices.map(({ kind }) => kind)).toEqual(heard)
   })
+})
+
+it('tells of an ending to an officer who first saved while the server was asked for the case', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  await second(({ findReferral }) => findReferral(referral))
+  network.onLine = false
+  const late = await open(second, referral)
+  network.onLine = true
+  await finish(first, await examine(first, referral, true), 'ISOLATED_ADMITTED')
+  letMinutesPass(5)
+  server.controls!.reset()
+  server.controls!.disturb({ path: '/by-notification', delayMs: 600 })
+  await second(async ({ flushAll }) => {
+    const upload = flushAll()
+    await vi.waitFor(() => expect(server.controls!.requests('/by-notification')).toHaveLength(1))
+    Object.assign(late.state.profile, { ...SOUND_PROFILE, closest_landmark: 'The bridge' })
+    await late.saveStep1AndNext()
+    expect(late.state.currentStep).toBe(2)
+    await upload
+  })
+  expect(await heard(second, 'poe_admin')).toMatchObject([{ kind: 'overtaken' }])
 })
 
 it('lets nothing come back that was cleared after an upload whose answer got lost', async () => {
