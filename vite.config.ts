@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import legacy from '@vitejs/plugin-legacy'
 import vue from '@vitejs/plugin-vue'
@@ -32,6 +32,23 @@ function assetLists(): Plugin {
   }
 }
 
+/** The fallback bundle is built apart; the libraries that make it run ask for their notices too. */
+function fallbackNotices(): Plugin {
+  let notices = ''
+  return {
+    name: 'fallback-notices',
+    apply: 'build',
+    configResolved: ({ build }) => void (notices = `${build.outDir}/licenses.md`),
+    closeBundle() {
+      for (const name of ['core-js', 'systemjs']) {
+        const { version, license } = JSON.parse(readFileSync(`node_modules/${name}/package.json`, 'utf8'))
+        const text = readFileSync(`node_modules/${name}/LICENSE`, 'utf8')
+        appendFileSync(notices, `\n## ${name} - ${version} (${license})\n\n${text}`)
+      }
+    },
+  }
+}
+
 /** Leaves beside a build what the phones' projects have to know of it. */
 function buildFacts(): Plugin {
   let write = () => {}
@@ -58,6 +75,7 @@ export default defineConfig({
     vue(),
     assetLists(),
     buildFacts(),
+    fallbackNotices(),
     // For phones whose browser has not been updated for years. Older ones can't lay the pages out.
     legacy({ targets: ['chrome >= 88', 'safari >= 14.1'] }),
     contentPolicy(),
