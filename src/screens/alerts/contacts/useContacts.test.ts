@@ -148,3 +148,19 @@ it('changes what its author touched, of the contact he saw, and tells him what h
   expect(store.contacts.value).toMatchObject([{ full_name: 'Grace Lind' }])
   await store.deleteContact(seen!)
 })
+
+it('lists what an officer has saved also where he comes back before it has arrived', async () => {
+  signedIn = SUPERVISOR
+  const left = useContacts()
+  const place = { country_code: 'QL', district_code: 'Orvane City', poe_code: 'QL-ORVANECI-001' }
+  await left.saveContact({ ...emptyContactForm(), ...place, full_name: 'Grace Moyo', phone: '1' })
+  const [seen] = left.contacts.value
+  server.controls!.disturb({ path: '/poe-contacts', method: 'PATCH', delayMs: 80 })
+  void left.saveContact({ ...formOf(seen!), phone: '2' }, seen)
+
+  const store = useContacts()
+  await store.loadContacts()
+  // From an older list, taking the number back would be no change.
+  expect(store.contacts.value).toMatchObject([{ phone: '2' }])
+  await store.deleteContact(seen!)
+})

@@ -3,6 +3,7 @@ import { readSignedInUser } from '@/access/session'
 import { listedIn, requestJson } from '@/core/http'
 import { isOnline } from '@/core/online'
 import { isFlagSet } from '@/core/text'
+import { withTimeout } from '@/core/timeLimit'
 import { merge, withArrived } from '@/db/merge'
 import { plainCopy } from '@/db/operations'
 import type { PoeContact } from '@/db/poeContactRecord'
@@ -74,6 +75,11 @@ async function readList() {
   return { listed, failure, meta: answer?.body?.meta ?? {} }
 }
 
+/** The last save. It goes on when its officer leaves the screen, and a list that is read meanwhile may lack it. */
+let lastSave: Promise<unknown> = Promise.resolve()
+/** A server that does not answer must not keep the list from him. */
+const LONGEST_WAIT_MS = 8000
+
 /** The contacts as the server holds them. Nothing stays on the device, and nothing waits to be sent. */
 export function useContacts() {
   const contacts = shallowRef<readonly ListedContact[]>([])
@@ -85,7 +91,7 @@ export function useContacts() {
   let latestLoad = 0
 
   /** Null when the list is there, or another load has taken over. */
-  async function loadContacts(): Promise<Outcome | null> {
+  async function reload(): Promise<Outcome | null> {
     const load = ++latestLoad
     isLoading.value = true
     const { listed, failure, meta } = await readList()
@@ -98,10 +104,17 @@ export function useContacts() {
     return null
   }
 
+  /** For whoever comes to the list: he goes on from what he has saved himself. */
+  async function loadContacts(): Promise<Outcome | null> {
+    isLoading.value = true
+    await withTimeout(lastSave, LONGEST_WAIT_MS).catch(() => {})
+    return reload()
+  }
+
   /** What the server has done all the same, or somebody else before, shows in its list. */
   function failed(message: string): Outcome {
     if (!isOnline()) return { done: false, message: `${t(message)}. ${t('You are offline.')}` }
-    void loadContacts()
+    void reload()
     return { done: false, message }
   }
 
@@ -129,7 +142,7 @@ export function useContacts() {
     if (unanswered?.form !== form || form.id) return true
     const { listed } = unanswered
     const body = contactBody(unanswered.sent, null)
-    if (await loadContacts()) return false
+    if (await reload()) return false
     const isIt = (contact: ListedContact) =>
       !listed.has(contact.id) && IDENTITY.every((name) => (contact[name] || '') === (body[name] || ''))
     form.id = contacts.value.find(isIt)?.id ?? null
@@ -152,12 +165,11 @@ export function useContacts() {
     if (failure && !answer?.body) unanswered = { form, sent, base, listed }
     if (failure) return failed(failure)
     unanswered = null
-    await loadContacts()
+    await reload()
     return { done: true, message: 'Saved' }
   }
 
-  /** `seen`: the contact from which the form was filled. Only what differs from it was entered by the officer. */
-  async function saveContact(form: ContactForm, seen?: ListedContact): Promise<Outcome> {
+  async function save(form: ContactForm, seen?: ListedContact): Promise<Outcome> {
     const user = readSignedInUser()
     const fault = firstFault(form, user)
     if (fault) return { done: false, ...fault }
@@ -176,6 +188,13 @@ export function useContacts() {
       const outcome = await send(form, isOffSince ? { ...body, is_active: false } : body, before)
       return outcome.done ? { ...outcome, replaced: replacedIn(before, form, now) } : outcome
     })
+  }
+
+  /** `seen`: the contact from which the form was filled. Only what differs from it was entered by the officer. */
+  function saveContact(form: ContactForm, seen?: ListedContact): Promise<Outcome> {
+    const saved = save(form, seen)
+    lastSave = saved
+    return saved
   }
 
   const setContactActive = (contact: ListedContact, active: boolean): Promise<Outcome> =>
