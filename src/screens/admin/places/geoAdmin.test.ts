@@ -49,6 +49,15 @@ it('a place that was switched off or renamed while its form was open stays so', 
   expect(held()).toMatchObject({ poe_name: 'Hill Gate', is_active: true, border_country: 'Nearby' })
 })
 
+it('is edited from what has just been saved, also where that has yet to arrive', async () => {
+  const admin = createGeoAdmin(() => {})
+  const poe = BUILTIN_POE_BUNDLE.poes[2]!
+  const seen = (await admin.rowToEdit(poe))!
+  server.controls!.disturb({ path: '/geo/poes', method: 'PATCH', delayMs: 80 })
+  void admin.saveGeoEntity('poe', { ...blankGeoForm(), ...poeFormOf(seen), border_country: 'Beyond' }, seen)
+  expect(await createGeoAdmin(() => {}).rowToEdit(poe)).toMatchObject({ border_country: 'Beyond' })
+})
+
 it('shows a new place that arrived though its answer was lost', async () => {
   const admin = createGeoAdmin(() => {})
   const { district_id, province_id } = [...geographyOf(server.database).poes.all()][0]!

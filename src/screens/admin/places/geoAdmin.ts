@@ -5,6 +5,7 @@ import { messageOf } from '@/core/errors'
 import { listedIn, refusal, requestJson, type ApiResponse, type RequestOptions } from '@/core/http'
 import { merge, withArrived } from '@/db/merge'
 import { plainCopy } from '@/db/operations'
+import { lastSaveOf } from '@/frames/form/lastSave'
 import { replacedIn, type Replaced } from '@/frames/form/replaced'
 import { t } from '@/i18n/displayLanguage'
 import type { PoeRecord } from '@/services/poe/bundle'
@@ -44,6 +45,8 @@ async function geoApiRequest<Data>(
   if (refused) throw new Error(refused)
   return answer.body
 }
+
+const lastSave = lastSaveOf()
 
 interface SavedGeoEntity {
   /** What the server calls it, where it says so. */
@@ -115,6 +118,7 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
   }
 
   async function findServerPoe(poe: PoeRecord): Promise<ServerPoeRow | undefined> {
+    await lastSave.settled()
     const rows = await readTable<ServerPoeRow>('poes')
     const coded = rows.filter(({ poe_code }) => (poe_code ?? '') === (poe.poe_code ?? ''))
     const isNumbered = ({ external_id }: ServerPoeRow) => String(external_id) === String(poe.id)
@@ -196,7 +200,7 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
     seen: ServerPoeRow | null,
   ): Promise<SavedGeoEntity | null> {
     try {
-      const saved = await (seen ? change(form, seen) : add(entity, form))
+      const saved = await lastSave.follow(seen ? change(form, seen) : add(entity, form))
       toast(`${seen ? 'Updated' : 'Added'} ${geoEntityLabel[entity]}.`, 'success')
       return saved
     } catch (error) {

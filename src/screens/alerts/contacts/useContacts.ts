@@ -3,10 +3,10 @@ import { readSignedInUser } from '@/access/session'
 import { listedIn, requestJson } from '@/core/http'
 import { isOnline } from '@/core/online'
 import { isFlagSet } from '@/core/text'
-import { withTimeout } from '@/core/timeLimit'
 import { merge, withArrived } from '@/db/merge'
 import { plainCopy } from '@/db/operations'
 import type { PoeContact } from '@/db/poeContactRecord'
+import { lastSaveOf } from '@/frames/form/lastSave'
 import { replacedIn, type Replaced } from '@/frames/form/replaced'
 import { t } from '@/i18n/displayLanguage'
 import { userApiFailure, userApiRequest } from '@/services/userApi'
@@ -75,10 +75,7 @@ async function readList() {
   return { listed, failure, meta: answer?.body?.meta ?? {} }
 }
 
-/** The last save. It goes on when its officer leaves the screen, and a list that is read meanwhile may lack it. */
-let lastSave: Promise<unknown> = Promise.resolve()
-/** A server that does not answer must not keep the list from him. */
-const LONGEST_WAIT_MS = 8000
+const lastSave = lastSaveOf()
 
 /** The contacts as the server holds them. Nothing stays on the device, and nothing waits to be sent. */
 export function useContacts() {
@@ -107,7 +104,7 @@ export function useContacts() {
   /** For whoever comes to the list: he goes on from what he has saved himself. */
   async function loadContacts(): Promise<Outcome | null> {
     isLoading.value = true
-    await withTimeout(lastSave, LONGEST_WAIT_MS).catch(() => {})
+    await lastSave.settled()
     return reload()
   }
 
@@ -191,11 +188,8 @@ export function useContacts() {
   }
 
   /** `seen`: the contact from which the form was filled. Only what differs from it was entered by the officer. */
-  function saveContact(form: ContactForm, seen?: ListedContact): Promise<Outcome> {
-    const saved = save(form, seen)
-    lastSave = saved
-    return saved
-  }
+  const saveContact = (form: ContactForm, seen?: ListedContact): Promise<Outcome> =>
+    lastSave.follow(save(form, seen))
 
   const setContactActive = (contact: ListedContact, active: boolean): Promise<Outcome> =>
     withLatest(contact, 'Toggle failed', async ({ id }) => {
