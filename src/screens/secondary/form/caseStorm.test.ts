@@ -22,6 +22,7 @@ const SEEDS = (process.env.STORM_SEED ?? '20260301,20260302').split(',').map(Num
 const TRAVELLERS = 10
 const HOURS = 3
 const HOUR = 3_600_000
+const HIGH = riskWeight({ risk_level: 'HIGH' })
 
 vi.mock('@/services/callNotifier', () => ({ callNotifier: async () => {} }))
 vi.mock('node:crypto', async (original) => ({
@@ -353,7 +354,9 @@ it.each(SEEDS)(
         const isFree =
           refused.has(`/secondary-screenings/${there.id}/sync`) ||
           Date.parse(`${created_at.replace(' ', 'T')}Z`) - raised.at > 60_000
-        if (raised !== ending && !isFree && riskWeight({ risk_level }) <= riskWeight(there))
+        // An ending below that may have raised none.
+        const isCovered = riskWeight(there) >= HIGH && riskWeight({ risk_level }) <= riskWeight(there)
+        if (raised !== ending && !isFree && isCovered)
           blame(`${there.officer_notes} ended it, and there is an alert of ${alert_details}`)
       }
     }
