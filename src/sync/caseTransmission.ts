@@ -198,6 +198,9 @@ async function openOnServer(
 ): Promise<CaseThere | CaseUploadOutcome | Retry> {
   onStep?.('header')
   const { client_uuid } = sent
+  // Should the answer get lost, colleagues may have worked on the case before it is opened here again.
+  const isOpenedAgain = Boolean(sent.sent)
+  await patchRecord(STORE, client_uuid, null, (stored) => ({ ...stored, sent: stored.sent ?? UNTOUCHED }))
   const body = { ...buildCaseHeaderBody(sent, userId), ...beside?.header }
   const post = async () => {
     const result = await postSyncJson<CaseAnswer>('/secondary-screenings', body)
@@ -225,6 +228,8 @@ async function openOnServer(
   const opened = { id: outcome.id, server_id: outcome.id, base: undefined, sent: undefined }
   await patchRecord(STORE, client_uuid, null, (stored) => ({ ...stored, ...opened }))
   emitSyncEvent('secondary-phase1', { client_uuid, server_id: outcome.id })
+  const found = isOpenedAgain ? await readCaseThere({ ...sent, ...opened }) : null
+  if (found?.kind === 'there') return found
   return { kind: 'there', data: { client_uuid, id: outcome.id, case_status: 'OPEN' } }
 }
 

@@ -503,6 +503,24 @@ const enter = (phone: Phone, form: CaseForm, fields: Partial<ProfileForm>) =>
 const heard = (phone: Phone, username: string) =>
   phone(async ({ caseNoticesFor }) => caseNoticesFor(findAccount(server.database, username)!.id))
 
+it('writes over nothing of a colleague in a case that is opened again, since the answer to its opening got lost', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  await second(({ findReferral }) => findReferral(referral))
+  network.onLine = false
+  const late = await open(second, referral)
+  network.onLine = true
+  server.controls!.disturb({ path: '/secondary-screenings', method: 'POST', drop: 'after' })
+  await enter(second, late, SOUND_PROFILE)
+  const form = await open(first, referral)
+  expect(form.state.caseUuid).toBe(late.state.caseUuid)
+  await enter(first, form, { ...SOUND_PROFILE, closest_landmark: 'The bridge' })
+  server.controls!.disturb({ path: '/by-notification', status: 409 })
+  await enter(second, late, { vehicle_reg: 'QL 123' })
+  const [there] = casesOf(server.database).where('client_uuid', late.state.caseUuid!)
+  expect(there).toMatchObject({ closest_landmark: 'The bridge', vehicle_reg: 'QL 123' })
+})
+
 it('lays no saved entry over what a colleague has made of it since', async () => {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
