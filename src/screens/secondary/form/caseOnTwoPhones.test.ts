@@ -315,13 +315,19 @@ it.each([
   })
 })
 
-it('tells of an ending to an officer who first saved while the server was asked for the case', async () => {
+/** The second phone has opened a case of which the server has yet to hear. */
+async function openUnheard() {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
   await second(({ findReferral }) => findReferral(referral))
   network.onLine = false
   const late = await open(second, referral)
   network.onLine = true
+  return { referral, first, second, late }
+}
+
+it('tells of an ending to an officer who first saved while the server was asked for the case', async () => {
+  const { referral, first, second, late } = await openUnheard()
   await finish(first, await examine(first, referral, true), 'ISOLATED_ADMITTED')
   letMinutesPass(5)
   server.controls!.reset()
@@ -504,12 +510,7 @@ const heard = (phone: Phone, username: string) =>
   phone(async ({ caseNoticesFor }) => caseNoticesFor(findAccount(server.database, username)!.id))
 
 it('writes over nothing of a colleague in a case that is opened again, since the answer to its opening got lost', async () => {
-  const referral = refer()
-  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
-  await second(({ findReferral }) => findReferral(referral))
-  network.onLine = false
-  const late = await open(second, referral)
-  network.onLine = true
+  const { referral, first, second, late } = await openUnheard()
   server.controls!.disturb({ path: '/secondary-screenings', method: 'POST', drop: 'after' })
   await enter(second, late, SOUND_PROFILE)
   const form = await open(first, referral)
