@@ -49,11 +49,11 @@ async function storeState(
   for (const name of SENT_LIST_NAMES) {
     if (!changed.includes(name)) continue
     const asSent = listsAsSent(rows)[name]
-    const next = state[name]!.map((row) => {
+    const list = state[name]!.map((row) => {
       const stored = rows[name][asSent.findIndex((each) => isSame(each, row))]
       return stored ?? { ...row, client_uuid: newUuid(), sync_status: 'SYNCED' }
     })
-    await replaceList(transaction, record.client_uuid, name, next)
+    await replaceList(transaction, record.client_uuid, name, list)
   }
   return next
 }

@@ -57,8 +57,7 @@ export const refreshCase = (caseUuid: string): Promise<SecondaryCase | null> =>
 export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string): Promise<void> {
   const { client_uuid: caseUuid } = copy
   const before = await dbGet(STORE, caseUuid)
-  const isEnded = isFinished(copy)
-  if (before && isEnded && !hasUnsentWork(before) && draftersOf(before).length) {
+  if (before && isFinished(copy) && !hasUnsentWork(before) && draftersOf(before).length) {
     await followEnding(caseUuid, copy)
     return noteOvertaken(before)
   }

@@ -1,5 +1,5 @@
 import type { RequestResult } from '@/core/http'
-import type { CaseUploadOutcome, CaseTransmission } from '@/sync/caseTransmission'
+import type { CaseTransmission, CaseUploadOutcome } from '@/sync/caseTransmission'
 import type { CaseSyncState } from '../caseFormState'
 
 /** What the administrators' panel says of an upload. */
