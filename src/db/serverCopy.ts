@@ -68,6 +68,15 @@ const OWN_FIELDS: readonly string[] = [
   'sent',
 ]
 
+/**
+ * Whether an answer tells less than the server is known to have had: it was asked before this device's last upload, or
+ * has been restored from a backup.
+ */
+export const isOlder = (
+  answer: { record_version?: unknown },
+  stored: SyncFields | null | undefined,
+): boolean => (Number(answer.record_version) || Infinity) < (stored?.server_version ?? 0)
+
 /** What the server is known to hold of a record; null where it has never had it. */
 export function baseOf(stored: SyncFields): object | null {
   if (hasUnsentWork(stored)) return stored.base ?? null
@@ -85,9 +94,8 @@ export function takeOver<T extends SyncFields>(stored: T | null | undefined, ans
   const isUnsent = hasUnsentWork(stored)
   const known = (isUnsent ? stored.base : stored) as Partial<T> | null | undefined
   if (!known) return stored
+  if (isOlder(answer, stored)) return stored
   const version = Number(answer.record_version) || 0
-  // Asked for before this device's last upload, it tells of an older state.
-  if (version && version < (stored.server_version ?? 0)) return stored
   const said = Object.fromEntries(
     Object.entries(answer).filter(([field, value]) => value !== undefined && !OWN_FIELDS.includes(field)),
   ) as Partial<T>

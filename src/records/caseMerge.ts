@@ -6,7 +6,7 @@ import { getDeviceId } from '@/db/device'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
-import { asServerCopy, hasUnsentWork } from '@/db/serverCopy'
+import { asServerCopy, hasUnsentWork, isOlder } from '@/db/serverCopy'
 import { riskWeight } from './alertRules'
 import type { ServerCaseCopy } from './caseCopy'
 import { CASE_FIELDS, CASE_ROW_STORES } from './caseFields'
@@ -96,7 +96,10 @@ export function layUnder(asked: SecondaryCase, answer: ServerCaseCopy): Promise<
       const rows = await rowsNow(transaction, caseUuid)
       const mine = stateOf(stored, rows)
       const theirs = { ...mine, ...there }
-      const known = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : mine)
+      // A restored server has lost what it is known to have had.
+      const known = isOlder(answer, stored)
+        ? UNTOUCHED
+        : ((stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : mine))
       const base = stored.sent ? withArrived(known, stored.sent, { ...known, ...there }) : known
       const merged = merge(base, mine, theirs)
       const isWhole = SENT_LIST_NAMES.some((name) => there[name])

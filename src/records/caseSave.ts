@@ -144,6 +144,15 @@ export async function saveCase(save: CaseSave): Promise<SavedCase> {
   return inTransaction(stores, 'The case was not saved', store, 'strict')
 }
 
+/** Has a case compared with the server's once more that nobody has changed here since it was sent. */
+export const sendCaseAgain = (caseUuid: string): Promise<void> =>
+  inTransaction([CASES, ...CASE_ROW_STORES], 'The case was not queued', async (transaction) => {
+    const stored = await transaction.get(CASES, caseUuid)
+    if (!stored || isFinished(stored) || hasUnsentWork(stored)) return
+    const base = await baseOfCase(transaction, stored)
+    transaction.put(CASES, { ...stored, ...AS_EDITED, base, record_version: nextVersion(stored) })
+  })
+
 export interface OpenedCase {
   /** The case of this referral: the new one, or one that was there before. */
   record: SecondaryCase

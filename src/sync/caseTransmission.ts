@@ -200,7 +200,12 @@ async function openOnServer(
   const { client_uuid } = sent
   // Should the answer get lost, colleagues may have worked on the case before it is opened here again.
   const isOpenedAgain = Boolean(sent.sent)
-  await patchRecord(STORE, client_uuid, null, (stored) => ({ ...stored, sent: stored.sent ?? UNTOUCHED }))
+  // A new one holds nothing of what was lost.
+  await patchRecord(STORE, client_uuid, null, (stored) => ({
+    ...stored,
+    base: undefined,
+    sent: stored.sent ?? UNTOUCHED,
+  }))
   const body = { ...buildCaseHeaderBody(sent, userId), ...beside?.header }
   const post = async () => {
     const result = await postSyncJson<CaseAnswer>('/secondary-screenings', body)
@@ -224,7 +229,7 @@ async function openOnServer(
     if (referral) await learnReferralName(referral)
     return { kind: 'retry', outcome: failed }
   }
-  // Should the page end now, the case is not opened a second time. Nothing of what a lost one held is in it.
+  // Should the page end now, the case is not opened a second time.
   const opened = { id: outcome.id, server_id: outcome.id, base: undefined, sent: undefined }
   await patchRecord(STORE, client_uuid, null, (stored) => ({ ...stored, ...opened }))
   emitSyncEvent('secondary-phase1', { client_uuid, server_id: outcome.id })

@@ -225,7 +225,9 @@ describe('a look at the server may only help', () => {
     await dbPut('secondary_screenings', lost)
     await saveCase({ held: lost, fields: { officer_notes: 'Late' } })
     await raiseAlert(record)
-    // Opened there anew, it gets through at the second try only.
+    // The answer to its new opening gets lost, and then it gets through at the second try only.
+    controls().disturb({ path: '/9999/sync', status: 404 })
+    controls().disturb({ path: '/secondary-screenings', method: 'POST', drop: 'after' })
     controls().disturb({ path: '/sync', method: 'POST' })
     controls().disturb({ path: '/sync', method: 'POST', drop: 'before' })
     await flushForMinutes()

@@ -2,11 +2,12 @@ import { foundSince } from '@/db/merge'
 import { dbGet, dbGetByIndex } from '@/db/operations'
 import type { CaseStatus, SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
-import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
+import { hasUnsentWork, isOlder, serverIdOf } from '@/db/serverCopy'
 import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
 import { CASE_LISTS } from '@/records/caseFields'
 import { joinCases, layUnder, type LaidCase } from '@/records/caseMerge'
 import { isFinished } from '@/records/caseOutcome'
+import { sendCaseAgain } from '@/records/caseSave'
 import { casesOfReferral, type NamedReferral } from '@/records/casesOfReferral'
 import { followEnding, isOwnEnding } from '@/records/followedCase'
 import { draftersOf, noteForOfficer, noteFound, noteOvertaken, officerOf } from './caseNotices'
@@ -61,6 +62,8 @@ export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string):
     await followEnding(caseUuid, copy)
     return noteOvertaken(before)
   }
+  // A restored server gets back what it has lost of an officer's work here. A late answer looks the same and harms nobody.
+  if (before?.saved_by_user_ids && isOlder(copy, before)) await sendCaseAgain(caseUuid)
   const [symptoms, exposures] = await Promise.all(
     [CASE_LISTS.symptoms, CASE_LISTS.exposures].map((store) =>
       dbGetByIndex(store, 'secondary_screening_id', caseUuid),
