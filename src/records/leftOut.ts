@@ -1,5 +1,5 @@
 import { codeText } from '@/core/text'
-import { changedFields, isSame } from '@/db/merge'
+import { changedFields, isSame, merge } from '@/db/merge'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { hasUnsentWork } from '@/db/serverCopy'
 import type { ServerCaseCopy } from './caseCopy'
@@ -59,14 +59,17 @@ export function leftOut(
   const saved = stateOf(stored, rows)
   const base = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : saved)
   const drafts = Object.values(stored.form_draft ?? {}) as { from?: object | null; to?: object }[]
-  const typed = drafts
+  // What was typed lies on top of what was saved.
+  const own = drafts
     .filter(({ to }) => to)
-    .map(({ from, to }) => [stateInForm(from ?? null), stateInForm(to!)] as const)
+    .reduce<CaseState>(
+      (held, { from, to }) => merge(stateInForm(from ?? null), stateInForm(to!), held),
+      saved,
+    )
   const left: Record<string, string> = {}
-  for (const [was, own] of [[base, saved] as const, ...typed])
-    for (const field of changedFields(was, own)) {
-      const text = isUnread(field) ? '' : textOf(field, was, own, there)
-      if (text && text !== 'UNKNOWN') left[field] = text
-    }
+  for (const field of changedFields(base, own)) {
+    const text = isUnread(field) ? '' : textOf(field, base, own, there)
+    if (text && text !== 'UNKNOWN') left[field] = text
+  }
   return left
 }

@@ -701,8 +701,10 @@ it('leaves what a colleague finished without on the phone, to be read', async ()
   const form = await examine(first, referral, true)
   network.onLine = false
   await answer(second, late, 1)
+  const typed = 'RODENT_EXPOSURE'
   await second(async () => {
     late.state.profile.closest_landmark = 'The bridge'
+    late.state.exposures[typed] = { exposure_code: typed, response: 'YES', details: null }
     await late.keepDraft()
   })
   network.onLine = true
@@ -713,7 +715,10 @@ it('leaves what a colleague finished without on the phone, to be read', async ()
     return dbGet('secondary_screenings', form.state.caseUuid!)
   })
   // The bleeding stands in the ending too.
-  expect(held!.left_out).toEqual({ exposures: 'CONTACT DEAD BODY: YES', closest_landmark: 'The bridge' })
+  expect(held!.left_out).toEqual({
+    exposures: 'CONTACT DEAD BODY: YES, RODENT EXPOSURE: YES',
+    closest_landmark: 'The bridge',
+  })
 })
 
 const findSign = (phone: Phone, form: CaseForm, sign: string) =>
