@@ -504,9 +504,11 @@ it('soon leaves a server alone that answers nothing, and goes on where it was on
   letMinutesPass(1)
   await flushAll()
   expect(Object.values(await pendingNow())).toEqual([0, 0, 0, 0, 0])
-  // The referred go before the others all the same.
-  for (const { body } of controls().requests('/primary-screenings', 'POST').slice(0, 31))
-    expect(body).toMatchObject({ symptoms_present: 1 })
+  // The referred go before most others all the same.
+  const bodies = controls()
+    .requests('/primary-screenings', 'POST')
+    .map(({ body }) => body as PrimaryScreening)
+  expect(bodies.slice(0, 38).filter(({ symptoms_present }) => symptoms_present)).toHaveLength(31)
 })
 
 it('asks a silent server about the cases of a few alerts, not of all', async () => {
@@ -520,11 +522,18 @@ it('asks a silent server about the cases of a few alerts, not of all', async () 
   expect(await flushAll()).toMatchObject({ alerts: { deferred: 5 } })
 })
 
-it.each(['well', 'ill'])('gives %s travellers a turn behind seven that break the server', async (state) => {
+it.each([
+  ['well', 0],
+  ['ill', 12],
+  ['well', 7],
+])('gives %s travellers a turn behind seven that break the server, %i of all ill', async (_who, ill) => {
   const captured = []
-  for (let traveller = 0; traveller < 12; traveller += 1) captured.push(await capture(state === 'ill'))
+  for (let traveller = 0; traveller < 12; traveller += 1) captured.push(await capture(traveller < ill))
+  // In the order in which they go.
   const keyOf = ({ screening, referral }: Capture) => (referral ?? screening).client_uuid
-  captured.sort((one, other) => keyOf(one).localeCompare(keyOf(other)))
+  captured.sort(
+    (one, other) => Number(!one.referral) - Number(!other.referral) || keyOf(one).localeCompare(keyOf(other)),
+  )
   const broken = captured.slice(0, 7).map(({ screening }) => screening.client_uuid)
   const send = fetch
   vi.stubGlobal('fetch', (address: string, options?: RequestInit) =>

@@ -93,15 +93,26 @@ async function sendAlarms(stats: FlushStatistics, before = ''): Promise<string> 
 
 const PORTION = 20
 
-/** Which screenings go next: those whose referral waits, also when it was made meanwhile, then the others. */
+/**
+ * Which screenings go next: those whose referral waits, also when it was made meanwhile, then the others. Of five one is
+ * another all the same: the server may have trouble with the referred alone.
+ */
 async function nextScreenings(
   waiting: readonly IDBValidKey[],
   done: Set<IDBValidKey>,
 ): Promise<IDBValidKey[]> {
   const referrals = await waitingIn(STORES.NOTIFICATIONS)
-  const referred = referrals.map((referral) => referral.primary_screening_id ?? '').sort(byTurn)
-  const next = new Set([...referred, ...waiting].filter((key) => key && !done.has(key)))
-  const portion = [...next].slice(0, PORTION)
+  const referred = new Set<IDBValidKey>(
+    referrals.map(({ primary_screening_id }) => primary_screening_id ?? ''),
+  )
+  const isNext = (key: IDBValidKey) => key && !done.has(key)
+  const first = [...referred].filter(isNext).sort(byTurn)
+  const others = waiting.filter((key) => isNext(key) && !referred.has(key))
+  const portion = []
+  for (let at = 1; at <= PORTION; at += 1) {
+    const key = at % 5 && first.length ? first.shift() : (others.shift() ?? first.shift())
+    if (key) portion.push(key)
+  }
   for (const key of portion) done.add(key)
   return portion
 }
