@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { StoredScreening } from '@/records/screeningCopy'
 import {
+  countedDates,
   filterTest,
   NO_FILTERS,
   periodRange,
@@ -39,7 +40,14 @@ describe('the period', () => {
   it('asks for the whole of a custom range, and for none without its first day', () => {
     const days = { period: 'custom', from: '2026-03-01', to: '2026-03-02' } as const
     expect(requestDates(filters(days))).toEqual({ date_from: '2026-02-28', date_to: '2026-03-02' })
+    expect(countedDates(filters(days))).toEqual({ date_from: '2026-03-01', date_to: '2026-03-02' })
     expect(periodRange(filters({ ...days, from: '' }))).toEqual({ start: null, lastDay: null })
+  })
+
+  it('counts no day that has not begun for the server', () => {
+    const dates = (time: string) =>
+      countedDates(filters({ period: 'today' }), new Date(`2026-03-31T${time}+03:00`))
+    expect([dates('01:30').date_from, dates('03:30').date_from]).toEqual(['2026-03-30', '2026-03-31'])
   })
 })
 

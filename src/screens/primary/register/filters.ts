@@ -1,4 +1,4 @@
-import { parseRecordTime } from '@/core/recordTime'
+import { localDay, parseRecordTime, toRecordTime } from '@/core/recordTime'
 import type { SyncStatus } from '@/db/recordTypes'
 import {
   daysRange,
@@ -79,6 +79,17 @@ export const periodRange = (
 ): PeriodRange => (period === 'custom' ? daysRange(from, from && to) : namedPeriod(period, now))
 
 export const requestDates = (filters: RegisterFilters, now?: Date) => requestDays(periodRange(filters, now))
+
+/**
+ * The days of the device's calendar: figures of all UTC days that hold a day would be those of two. Of a day that has
+ * not begun in UTC the server has none yet.
+ */
+export function countedDates(filters: RegisterFilters, now = new Date()) {
+  const { start, lastDay } = periodRange(filters, now)
+  const utcToday = toRecordTime(now).slice(0, 10)
+  const from = start && localDay(start)
+  return { date_from: from && from > utcToday ? utcToday : from, date_to: lastDay && localDay(lastDay) }
+}
 
 /** The filters as the server's register takes them. */
 export function filterQuery(filters: RegisterFilters) {

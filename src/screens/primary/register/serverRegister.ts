@@ -4,7 +4,7 @@ import { APP_CONFIG } from '@/core/appConfig'
 import { listedIn, requestJson, type RequestOptions } from '@/core/http'
 import type { PageRequest } from '@/frames/register/storedRegister'
 import type { ScreeningItem } from '@/records/screeningCopy'
-import { filterQuery, pageQuery, requestDates, type RegisterFilters } from './filters'
+import { countedDates, filterQuery, pageQuery, type RegisterFilters } from './filters'
 
 /* What the server's register of screenings answers. Anything but a clear success is no answer. */
 
@@ -40,7 +40,7 @@ export interface RegisterStatistics {
 }
 
 export const fetchServerStats = (filters: RegisterFilters) =>
-  read<RegisterStatistics>('/stats', requestDates(filters))
+  read<RegisterStatistics>('/stats', countedDates(filters))
 
 export interface TrendDay {
   date: string
