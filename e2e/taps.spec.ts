@@ -131,7 +131,6 @@ test('what is tapped next stays where it was seen', async ({ page }) => {
   await tapBefore(question, explanation)
   const isCut = (element: Element) => element.scrollHeight > element.clientHeight
   expect(await explanation.locator('span').last().evaluate(isCut)).toBe(false)
-  await page.waitForTimeout(300) // its answers are deaf while it opens
   await tapBefore(page.getByRole('group', { name: /^Answer for/ }).last(), question.getByText('Yes'))
 
   // Opened where its title is out of sight it has to move: the answers that come under the finger are deaf.
