@@ -8,7 +8,9 @@ it.each<[string | null, number | null, boolean]>([
   ['100.4 F', 38, true],
   ['98.6°F', 37, false],
   ['day 2 of a fever, 38,5 °C', 38.5, true],
-  ['368 C', null, false],
+  ['368 C', 36.8, false],
+  ['385', 38.5, true],
+  ['38.2, after 400 mg of paracetamol', 38.2, true],
   ['none', null, false],
   [null, null, false],
 ])('a traveller who declares "%s" has %s °C', (text, celsius, isFever) => {

@@ -19,16 +19,16 @@ export const isPlausible = (celsius: number): boolean =>
   celsius >= PLAUSIBLE_C.lowest && celsius <= PLAUSIBLE_C.highest
 
 /**
- * The degrees Celsius that a traveller declared in his own words: "36,8 C", "100.4 F", "38". No number is a body's
- * temperature on both scales, so the unit need not be there; null when none is one.
+ * The degrees Celsius that a traveller declared in his own words: "36,8 C", "100.4 F", "38", or "385" without its point.
+ * No number is a body's temperature on both scales, so the unit need not be there; null when none is one.
  */
 export function declaredCelsius(text: unknown): number | null {
-  for (const [number] of String(text ?? '').matchAll(/\d+(?:[.,]\d+)?/g)) {
-    const degrees = Number(number.replace(',', '.'))
-    const celsius = [degrees, toCelsius(degrees, 'F')!].find(isPlausible)
-    if (celsius !== undefined) return Math.round(celsius * 10) / 10
-  }
-  return null
+  const numbers = Array.from(String(text ?? '').matchAll(/\d+(?:[.,]\d+)?/g), ([number]) =>
+    Number(number.replace(',', '.')),
+  )
+  const readings = numbers.flatMap((degrees) => [degrees, toCelsius(degrees, 'F')!])
+  const celsius = [...readings, ...numbers.map((degrees) => degrees / 10)].find(isPlausible)
+  return celsius === undefined ? null : Math.round(celsius * 10) / 10
 }
 
 const DECLARED_FEVER_C = 38
