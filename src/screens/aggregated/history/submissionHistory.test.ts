@@ -40,9 +40,11 @@ it("shows this device's reports at once, then the server's with those that it ha
   let answerNow = () => {}
   const held = new Promise<void>((settle) => (answerNow = settle))
   let isAway = false
+  let isTaking = false
   vi.stubGlobal('fetch', async (_path: string, { method }: RequestInit) => {
     await held
-    if (method === 'POST' || isAway) throw new TypeError('Failed to fetch')
+    if (method === 'POST' ? !isTaking : isAway) throw new TypeError('Failed to fetch')
+    if (method === 'POST') return Response.json({ success: true, data: { id: 9 } })
     const items = [reportOf("a colleague's", 'SYNCED'), reportOf('sent', 'SYNCED')]
     return Response.json({ success: true, data: { items, page: 1, pages: 1 } })
   })
@@ -56,8 +58,13 @@ it("shows this device's reports at once, then the server's with those that it ha
   await vi.waitFor(() => expect(shown()).toEqual(all))
 
   isAway = true
-  await dbPut('aggregated_submissions', reportOf('typed offline', 'UNSYNCED'))
+  await dbPut('aggregated_submissions', reportOf('typed offline', 'UNSYNCED', '2019-03-01'))
   await history.reload()
   expect([history.isFromServer.value, shown()]).toEqual([false, ['typed offline', ...all]])
+  isTaking = true
+  await history.reload()
+  await vi.waitFor(() =>
+    expect(history.items.value.every(({ sync_status }) => sync_status === 'SYNCED')).toBe(true),
+  )
   history.leave()
 })

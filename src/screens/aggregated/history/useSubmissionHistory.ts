@@ -2,6 +2,7 @@ import { ref, shallowRef, watch } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { listedIn, requestJson, type Listed } from '@/core/http'
+import type { AggregatedSubmission } from '@/db/aggregatedRecords'
 import { dbGetByIndex } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { pollWhileShown } from '@/frames/pollWhileShown'
@@ -39,17 +40,21 @@ async function fetchPage(range: HistoryRange, page: number): Promise<Listed<Repo
 }
 
 /** What this device holds of the officer's post, the latest period first. */
-async function readOwnReports(range: HistoryRange): Promise<ReportItem[]> {
+async function readOwnReports(): Promise<AggregatedSubmission[]> {
   const { poe_code } = readSignedInUser()
   if (!poe_code) return []
-  const { date_from = '', date_to = '9999' } = historyDateRange(range)
   const reports = await dbGetByIndex(STORES.AGGREGATED_SUBMISSIONS, 'poe_code', poe_code).catch(() => [])
   return reports
-    .filter(
-      ({ deleted_at, period_start, period_end }) =>
-        !deleted_at && period_end.slice(0, 10) >= date_from && period_start.slice(0, 10) <= date_to,
-    )
+    .filter(({ deleted_at }) => !deleted_at)
     .sort((a, b) => (a.period_start < b.period_start ? 1 : -1))
+}
+
+/** What waits shows whatever days it is about. */
+function rangeTest(range: HistoryRange): (report: AggregatedSubmission) => boolean {
+  const { date_from = '', date_to = '9999' } = historyDateRange(range)
+  return (report) =>
+    isWaiting(report) ||
+    (report.period_end.slice(0, 10) >= date_from && report.period_start.slice(0, 10) <= date_to)
 }
 
 /** The second list without what the first one holds. */
@@ -86,8 +91,9 @@ export function useSubmissionHistory() {
 
   async function showOwn(): Promise<void> {
     const asked = range.value
-    const own = await readOwnReports(asked)
-    if (asked === range.value) items.value = isAnswered.value ? withOwn(items.value, own) : own
+    const own = await readOwnReports()
+    if (asked !== range.value) return
+    items.value = isAnswered.value ? withOwn(items.value, own) : own.filter(rangeTest(asked))
   }
 
   /** Of several loads the one asked for last counts, so that the list always belongs to the chosen range. */
@@ -97,7 +103,7 @@ export function useSubmissionHistory() {
     const request = fetchPage(range.value, wanted)
     await showOwn()
     const answer = await request
-    const own = await readOwnReports(range.value)
+    const own = await readOwnReports()
     if (mine !== latest) return
     isLoading.value = false
     isFromServer.value = answer !== null
