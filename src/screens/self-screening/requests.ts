@@ -27,7 +27,7 @@ export type PassAnswer =
 export async function verifyHealthPass(token: string): Promise<PassAnswer> {
   const address = `/public/self-screen/verify/${encodeURIComponent(token)}`
   const answer = await requestJson<PassSummary>(address, { timeoutMs })
-  const isGenuine = serverSaid(answer)
+  const isGenuine = isNotFound(answer) ? false : serverSaid(answer)
   if (isGenuine === null) return { outcome: answer.failure ? 'unreachable' : 'unanswered' }
   return isGenuine
     ? { outcome: 'valid', pass: answer.body?.data ?? ({} as PassSummary) }
@@ -41,8 +41,7 @@ export const recordIn = (answer: RequestResult<SelfScreeningRecord>) =>
   serverSaid(answer) ? (answer.body?.data ?? null) : null
 
 /** The server's own word, not that of a network which knows no such page. */
-export const isNotFound = (answer: RequestResult): boolean =>
-  answer.status === 404 && serverSaid(answer) === false
+export const isNotFound = ({ status, body }: RequestResult): boolean => status === 404 && body !== null
 
 /** The declaration behind a pass, where it lies within the officer's scope. */
 export async function loadScreeningInScope(

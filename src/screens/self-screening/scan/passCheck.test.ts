@@ -73,8 +73,11 @@ test.each([
 test('a forged code is no pass, and whoever answers in place of the server says nothing about it', async () => {
   const { check, guide, verify, tryAgain } = newCheck()
   const pass = issue()
-  await verify(`${pass.public_ref}.${'0'.repeat(32)}`)
-  expect(check).toMatchObject({ state: 'result', pass: null, verdict: { label: 'Invalid pass' } })
+  for (const body of [undefined, { message: 'Not found' }]) {
+    if (body) server.controls!.disturb({ path: '/verify/', status: 404, body })
+    await verify(`${pass.public_ref}.${'0'.repeat(32)}`)
+    expect(check).toMatchObject({ state: 'result', pass: null, verdict: { label: 'Invalid pass' } })
+  }
   for (const [trouble, state] of [
     [{ drop: 'before' }, 'unreachable'],
     [{ status: 500 }, 'unanswered'],
