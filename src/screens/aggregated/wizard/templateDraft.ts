@@ -2,6 +2,7 @@ import { isFlagSet } from '@/core/text'
 import type { TemplateColumn } from '@/db/aggregatedRecords'
 import { t } from '@/i18n/displayLanguage'
 import { isColumnKey, isRequired, isTemplateCode } from '@/records/reportTemplates'
+import { numberOf } from '@/records/storeItems'
 import type { NewColumn } from '../newColumn'
 import { readTypedNumber } from '../typedNumber'
 
@@ -58,7 +59,7 @@ export const purposeFaults = ({ template_name, template_code }: TemplateDraft) =
     : t('UPPERCASE letters, digits and _ only; must start with a letter.'),
 })
 
-const limitText = (limit: number | null | undefined) => (limit == null ? '' : String(limit))
+const limitText = (limit: unknown) => String(numberOf(limit) ?? '')
 
 export const toWizardColumn = (column: TemplateColumn): WizardColumn => ({
   column_key: column.column_key,

@@ -5,7 +5,15 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vites
 import { accountsOf } from '@server/accounts'
 import { startServer, type RunningServer } from '@server/app'
 import { columnsOf, templatesOf } from '@server/domain/reportTemplates'
-import { blankPresetColumns, deriveTemplateCode, emptyDraft, type StartingPoint } from './templateDraft'
+import type { TemplateColumn } from '@/db/aggregatedRecords'
+import {
+  blankPresetColumns,
+  deriveTemplateCode,
+  emptyDraft,
+  limitFault,
+  toWizardColumn,
+  type StartingPoint,
+} from './templateDraft'
 import { useTemplateWizard } from './useTemplateWizard'
 import { wizardAdvice, type WizardStep } from './wizardAdvice'
 
@@ -17,6 +25,13 @@ describe('the code of a template', () => {
     ['x'.repeat(70), `${'X'.repeat(54)}_V1`],
     ['', ''],
   ])('of %j is %j', (name, code) => expect(deriveTemplateCode(name)).toBe(code))
+})
+
+it('takes over the limits of a copied column, also from a server that writes decimals as text', () => {
+  const limitsOf = (min_value: string, max_value: string) =>
+    toWizardColumn({ min_value, max_value } as unknown as TemplateColumn)
+  expect(limitFault(limitsOf('0.0000', '100.0000'))).toBeUndefined()
+  expect(limitsOf('0.0000', '')).toMatchObject({ min_value: '0', max_value: '' })
 })
 
 describe('the suggestions', () => {
