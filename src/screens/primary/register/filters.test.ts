@@ -81,6 +81,12 @@ describe('a screening', () => {
     ['that was not referred', { referral_created: '0', symptoms_present: '1' }, {}, true],
     ['by a part of the name', { search: ' OKO ' }, {}, true],
     ['by the names in another order', { search: 'okoro ami' }, {}, true],
+    [
+      'by the end of a double name',
+      { search: 'rashid ami' },
+      { traveler_full_name: 'Amina Al-Rashid' },
+      true,
+    ],
     ['by a name and a stranger', { search: 'okoro tomas' }, {}, false],
     ['by the start of its id', { search: 'AB12' }, {}, true],
     ['by the middle of its id', { search: '12-9' }, {}, false],
