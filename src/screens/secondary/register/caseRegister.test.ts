@@ -182,6 +182,15 @@ it.each<[Partial<CaseFilters>, codes: string[]]>([
   expect(list.state.serverTotal).toBe(codes.length)
 })
 
+it('lists what else a filter means where the server refuses one of its codes', async () => {
+  for (const code of ['ACUTE_HAEMORRHAGIC_FEVER', 'VHF'])
+    onServer({ traveler_full_name: code, syndrome_classification: code })
+  server.controls!.disturb({ path: '/screening-records', status: 422, body: { success: false } })
+  const list = register({ syndrome: 'VHF' })
+  await list.reload()
+  expect(list.names()).toHaveLength(1)
+})
+
 describe('looking', () => {
   it('brings the cases of others, whole once they are opened, and sends nothing back', async () => {
     const { client_uuid } = onServer()

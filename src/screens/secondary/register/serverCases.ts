@@ -27,7 +27,9 @@ export async function fetchScreeningRecords(
   const user = readSignedInUser()
   const answers = await Promise.all(queries.map((query) => ask('', { page, per_page: size, ...query })))
   const found = answers.map((answer) => listedFor<CaseItem>(user, answer)).filter((listed) => listed !== null)
-  if (found.length < queries.length) return null
+  // A code that the server doesn't know stands in none of its cases.
+  const refused = answers.filter((answer) => answer?.status === 422)
+  if (!found.length || found.length + refused.length < queries.length) return null
   const total = found.reduce((sum, listed) => sum + (listed.total ?? NaN), 0)
   return {
     items: found.flatMap(({ items }) => items),
