@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { serverClock, serverNow, timeOnServer } from './serverTime'
+import { HOUR_MS } from '@/core/durations'
+import { latestNow, serverClock, serverNow, timeOnServer } from './serverTime'
 
 afterEach(() => void vi.unstubAllGlobals())
 
@@ -18,4 +19,9 @@ it.each([
 it('knows the time of a server that hides its clock by the latest change that it lists', () => {
   expect(timeOnServer([{ updated_at: '2026-03-10T12:00:00.000Z' }, {}])).toBe('2026-03-10 12:00:00')
   expect(timeOnServer([{ updated_at: null }, {}])).toBeNull()
+})
+
+it('takes nothing for still to come that has happened by a phone which is hours ahead', () => {
+  vi.stubGlobal('localStorage', { getItem: () => String(-5 * HOUR_MS) })
+  expect(latestNow().getTime()).toBeGreaterThan(Date.now())
 })

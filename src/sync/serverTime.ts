@@ -1,4 +1,4 @@
-import { DAY_MS } from '@/core/durations'
+import { DAY_MS, HOUR_MS } from '@/core/durations'
 import { lastAnswerDate } from '@/core/http'
 import { parseRecordTime, toRecordTime } from '@/core/recordTime'
 import { readText, writeText } from '@/core/storage'
@@ -15,6 +15,9 @@ export function serverClock(): number {
 }
 
 export const serverNow = (): string => toRecordTime(new Date(serverClock()))
+
+/** What has happened is no later, by any phone's clock: this one's, or a colleague's with a neighbouring country's time. */
+export const latestNow = (): Date => new Date(Math.max(Date.now(), serverClock()) + 3 * HOUR_MS)
 
 export const parseServerTime = (value: unknown): Date | null => parseRecordTime(value)
 

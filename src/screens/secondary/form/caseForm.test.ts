@@ -8,6 +8,8 @@ import type { Disturbance } from '@server/testControls'
 import { alertsOf } from '@server/domain/alerts'
 import { casesOf } from '@server/domain/cases'
 import { referralsOf } from '@server/domain/screenings'
+import { HOUR_MS } from '@/core/durations'
+import { localDay, localMinute } from '@/core/recordTime'
 import { dbDelete, dbGet, dbGetAll } from '@/db/operations'
 import { STORE_KEY_PATHS, STORE_NAMES } from '@/db/schema'
 import { captureScreening } from '@/records/primaryScreening'
@@ -350,6 +352,22 @@ it('hands a case over to a colleague on the same phone', async () => {
   const [held] = casesThere(theirs)
   expect(held).toMatchObject({ opened_by_user_id: officer.id, case_status: 'DISPOSITIONED' })
   expect(alertsThere(held!.id)).toMatchObject([{ created_by_user_id: colleague.id }])
+})
+
+it('ends a case with what a colleague entered on a phone that is two hours ahead', async () => {
+  vi.setSystemTime(new Date().setHours(23))
+  const form = await openForm(await refer())
+  await fillToAnalysis(form)
+  const soon = new Date(Date.now() + 2 * HOUR_MS)
+  form.state.profile.arrival_datetime_input = localMinute(soon)
+  form.state.symptoms.headache!.onset_date = localDay(soon)
+  fillOutcome(form)
+  await form.dispositionCase()
+  expect(await caseNow(form)).toMatchObject({ case_status: 'DISPOSITIONED' })
+  await uploadsEnd(form)
+  expect(casesThere(form)[0]!.symptoms).toContainEqual(
+    expect.objectContaining({ onset_date: localDay(soon) }),
+  )
 })
 
 it('keeps why an officer disagreed with the verdict that nobody is ill', async () => {

@@ -1,6 +1,7 @@
 import { deployment } from '@/core/deployment'
 import { localMinute } from '@/core/recordTime'
 import { isNextOfKinPhone } from '@/records/phoneNumbers'
+import { latestNow } from '@/sync/serverTime'
 import type { ProfileFaults, ProfileField, ProfileForm } from './profileForm'
 import { isBirthYear } from './travellerAge'
 
@@ -44,7 +45,7 @@ const JOURNEY: readonly Rule[] = [
   ],
   [
     'arrival_datetime_input',
-    ({ arrival_datetime_input }) => arrival_datetime_input > localMinute(new Date()),
+    ({ arrival_datetime_input }) => arrival_datetime_input > localMinute(latestNow()),
     'Arrival date & time lies in the future.',
   ],
   [

@@ -4,6 +4,7 @@ import type { CaseSymptom } from '@/db/recordTypes'
 import { feverMarks } from '@/records/engineInputs'
 import { SYMPTOM_CODES } from '@/records/symptomGroups'
 import { isPlausible, toCelsius } from '@/records/temperature'
+import { latestNow } from '@/sync/serverTime'
 import type { CaseFormState, SymptomRow } from '../caseFormState'
 
 const newRow = (state: CaseFormState, symptom_code: string): SymptomRow => ({
@@ -69,7 +70,7 @@ export function enterTemperature(state: CaseFormState, value: number | string | 
 
 /** Nothing has begun that is still to come. */
 export const isOnsetSound = ({ onset_date }: SymptomRow): boolean =>
-  !onset_date || onset_date <= localDay(new Date())
+  !onset_date || onset_date <= localDay(latestNow())
 
 const LONGEST_TEXT = 500
 
