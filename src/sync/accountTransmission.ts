@@ -168,22 +168,27 @@ async function create(sent: LocalUserRecord): Promise<AccountOutcome> {
   return settle(sent, outcome, password)
 }
 
+async function lose(attempted: LocalUserRecord): Promise<AccountOutcome> {
+  await markFailed(STORE, attempted, LOST, { leftAs: 'FAILED', id: null })
+  return { kind: 'refused', why: LOST, status: 404, message: LOST, faults: {} }
+}
+
 /** The server takes the whole account: what was not changed here goes as it stands there now. */
 async function update(attempted: LocalUserRecord): Promise<AccountOutcome> {
   const { client_uuid } = attempted
   const listed = await followAccounts()
   if (!listed) return settle(attempted, { kind: 'unheard', why: 'The server did not answer', failure: null })
-  const sent = listed.find((row) => row.client_uuid === client_uuid)
+  const sent = await dbGet(STORE, client_uuid)
   // Its number may be somebody else's by now.
-  if (!sent) {
-    await markFailed(STORE, attempted, LOST, { leftAs: 'FAILED', id: null })
-    return { kind: 'refused', why: LOST, status: 404, message: LOST, faults: {} }
-  }
+  if (!sent || accountNumber(sent) === null) return lose(attempted)
   const id = accountNumber(sent)!
   const changes = changesOf(sent)
   const password = sent.awaits_password ? passwords.get(client_uuid) : undefined
-  if (!changes.length && !password) return settle(sent, { kind: 'stored', id })
   const isSwitch = !password && changes.join() === 'is_active'
+  const isListed = listed.some((row) => row.client_uuid === client_uuid)
+  // A server may list no blocked accounts. All but the switch would carry an old copy, which undoes what others changed.
+  if (!isListed && !isSwitch) return lose(sent)
+  if (!changes.length && !password) return settle(sent, { kind: 'stored', id })
   const outcome = isSwitch
     ? await send(
         `/users/${id}/status`,
@@ -192,7 +197,8 @@ async function update(attempted: LocalUserRecord): Promise<AccountOutcome> {
         id,
       )
     : await send(`/users/${id}`, 'PATCH', toUserUploadBody(sent, actor(), password), id)
-  return settle(sent, outcome, password)
+  const isLost = !isListed && outcome.kind === 'refused' && outcome.status === 404
+  return isLost ? lose(sent) : settle(sent, outcome, password)
 }
 
 /** Marks on an account what became of it. */

@@ -173,6 +173,60 @@ it.each([
   expect(named(form.username)).toMatchObject([{ is_active: false, phone: '4', sync_status: 'SYNCED' }])
 })
 
+it('lets an account in again that a server no longer lists once it is blocked', async () => {
+  const form = officer()
+  await save(form)
+  const opened = openForm(form.username)
+  const toggle = () => records.toggleUserActive(named(form.username)[0]!)
+  await toggle()
+  expect(onServer(form.username)).toMatchObject([{ is_active: false }])
+
+  disturb({ path: '/users', method: 'GET', body: { success: true, data: { items: [] } }, times: 9 })
+  await toggle()
+  expect(onServer(form.username)).toMatchObject([{ is_active: true }])
+  blockOnServer(form.username)
+  await save({ ...opened, phone: '5' }, opened)
+  expect(onServer(form.username)).toMatchObject([{ is_active: false }])
+})
+
+it.each(['/users', '/status'])(
+  'a slip of the finger that never arrived undoes no blocking: %s out of reach',
+  async (path) => {
+    const form = officer()
+    await save(form)
+    const toggle = () => records.toggleUserActive(named(form.username)[0]!)
+    disturb({ path, drop: 'before', times: path === '/users' ? 99 : 1 })
+    await toggle()
+    blockOnServer(form.username)
+    await toggle()
+    server.controls!.reset()
+    await records.uploadAllPendingUsers()
+    expect(onServer(form.username)).toMatchObject([{ is_active: false }])
+  },
+)
+
+it('blocks nobody else when a server comes back that has given the number out anew', async () => {
+  const form = officer()
+  await save(form)
+  const stranger = {
+    ...onServer(form.username)[0]!,
+    username: 'bob.halden',
+    created_at: '2026-03-02 08:00:00',
+  }
+  server.database.write(accountsOf(server.database).change(stranger))
+  disturb({ path: '/users', method: 'GET', status: 503, times: 9 })
+  await records.toggleUserActive(named(form.username)[0]!)
+  expect(onServer('bob.halden')).toMatchObject([{ is_active: true }])
+})
+
+it('takes an account that the server lists for no lost one, whatever a gateway answers', async () => {
+  const form = officer()
+  await save(form)
+  disturb({ path: '/status', status: 404, body: { message: 'No route.' } })
+  await records.toggleUserActive(named(form.username)[0]!)
+  expect(named(form.username)).toMatchObject([{ sync_status: 'FAILED', last_sync_error: 'No route.' }])
+})
+
 it('an edit that waits takes back nothing that somebody else has changed since', async () => {
   const form = officer()
   await save(form)
