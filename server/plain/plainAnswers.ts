@@ -14,14 +14,14 @@ import { REQUESTS } from './contract'
 const REFUSALS: readonly ContentfulStatusCode[] = [400, 404, 405, 422, 500]
 const MEASURED = /^(temperature_(value|c)|primary_temp_value)$/
 const FLAG =
-  /^(is_\w+|symptoms_present|referral_created|followup_required|emergency_signs_present|primary_(symptoms_present|referral_created)|can_void|blocks_closure|receives_\w+|locked|dashboard_visible|report_visible|already_added|can_edit_by_me)$/
+  /^(is_\w+|symptoms_present|referral_created|followup_required|emergency_signs_present|primary_(symptoms_present|referral_created)|can_void|blocks_closure|receives_\w+|locked|dashboard_visible|report_visible|already_added|can_edit_by_me|has_alert|feels_unwell|travelling_alone)$/
 
 function inOwnForm(name: string, value: unknown): unknown {
   if (typeof value === 'string' && /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/.test(value))
     return `${value.replace(' ', 'T')}.000Z`
   if (typeof value === 'number' && MEASURED.test(name)) return value.toFixed(2)
-  if (!FLAG.test(name)) return value
-  return typeof value === 'boolean' ? Number(value) : value === 0 || value === 1 ? value === 1 : value
+  const isFlag = FLAG.test(name) && (typeof value === 'boolean' || value === 0 || value === 1)
+  return isFlag ? String(Number(value)) : value
 }
 
 const LARGEST_PAGE = 50

@@ -1,6 +1,7 @@
 import { readSignedInUser } from '@/access/session'
 import { newUuid } from '@/core/ids'
 import { nowTimestamp } from '@/core/recordTime'
+import { isFlagSet } from '@/core/text'
 import type { AccountAssignment, LocalUserRecord } from '@/db/accountRecord'
 import { dbGetAll, inTransaction, plainCopy, type WriteTransaction } from '@/db/operations'
 import type { ScopeCodes } from '@/db/recordTypes'
@@ -42,7 +43,7 @@ function saidOf(account: ServerAccount, id: number) {
     email: account.email || null,
     email_ci: (account.email ?? '').toLowerCase(),
     phone: account.phone || null,
-    is_active: Boolean(account.is_active),
+    is_active: isFlagSet(account.is_active),
     last_login_at: account.last_login_at ?? null,
     created_at: account.created_at ?? undefined,
     updated_at: account.updated_at ?? undefined,

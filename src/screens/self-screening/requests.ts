@@ -1,6 +1,7 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { requestJson, serverSaid, type RequestOptions, type RequestResult } from '@/core/http'
+import { isFlagSet } from '@/core/text'
 import type { PassSummary, SelfScreeningRecord } from '@/db/selfScreeningRecord'
 import { upper, type Enrichment } from './passRules'
 
@@ -37,8 +38,19 @@ export async function verifyHealthPass(token: string): Promise<PassAnswer> {
 export const fetchScreening = (reference: string): Promise<RequestResult<SelfScreeningRecord>> =>
   askSelfScreenings(pathOf(reference))
 
+const FLAGS = ['is_flagged', 'has_alert', 'feels_unwell', 'travelling_alone']
+
+/** What the server tells of a traveller, its yes and no in one form: each server has its own. */
+export const readFlags = <T extends object>(answered: T): T =>
+  Object.fromEntries(
+    Object.entries(answered).map(([name, value]) => [
+      name,
+      FLAGS.includes(name) && value !== null ? Number(isFlagSet(value)) : value,
+    ]),
+  ) as T
+
 export const recordIn = (answer: RequestResult<SelfScreeningRecord>) =>
-  serverSaid(answer) ? (answer.body?.data ?? null) : null
+  serverSaid(answer) && answer.body?.data ? readFlags(answer.body.data) : null
 
 /** The server's own word, not that of a network which knows no such page. */
 export const isNotFound = ({ status, body }: RequestResult): boolean => status === 404 && body !== null

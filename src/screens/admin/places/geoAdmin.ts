@@ -3,6 +3,7 @@ import { readSignedInUser } from '@/access/session'
 import { serverBase } from '@/core/deployment'
 import { messageOf } from '@/core/errors'
 import { listedIn, refusal, requestJson, type ApiResponse, type RequestOptions } from '@/core/http'
+import { isFlagSet } from '@/core/text'
 import { merge, withArrived } from '@/db/merge'
 import { plainCopy } from '@/db/operations'
 import { lastSaveOf } from '@/frames/form/lastSave'
@@ -89,7 +90,7 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
         provinces,
         districts,
         hospitals,
-        switchedOff: poes.filter(({ is_active }) => is_active === false || is_active === 0),
+        switchedOff: poes.filter(({ is_active }) => is_active != null && !isFlagSet(is_active)),
       })
     } catch (error) {
       console.warn('[POEs] loadDirectories', messageOf(error))

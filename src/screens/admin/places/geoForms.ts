@@ -1,3 +1,5 @@
+import { isFlagSet } from '@/core/text'
+
 export type GeoEntity = 'poe' | 'district' | 'hospital'
 
 export interface GeoProvince {
@@ -86,10 +88,10 @@ export const poeFormOf = (row: ServerPoeRow): Partial<GeoForm> => ({
   border_country: row.border_country ?? '',
   critical_details: row.payload?.critical_details ?? '',
   source_url: row.payload?.source_url || row.gazette_source || '',
-  is_major_entry: Boolean(row.is_major_entry),
-  is_recommended_osbp: Boolean(row.is_recommended_osbp),
-  is_national_level: Boolean(row.is_national_level),
-  is_active: Boolean(row.is_active),
+  is_major_entry: isFlagSet(row.is_major_entry),
+  is_recommended_osbp: isFlagSet(row.is_recommended_osbp),
+  is_national_level: isFlagSet(row.is_national_level),
+  is_active: isFlagSet(row.is_active),
 })
 
 const sameText = (one: string | null | undefined, other: string) =>

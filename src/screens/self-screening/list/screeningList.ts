@@ -2,7 +2,7 @@ import { computed, reactive, shallowRef } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { listedIn } from '@/core/http'
 import type { SelfScreeningSummary } from '@/db/selfScreeningRecord'
-import { askSelfScreenings } from '../requests'
+import { askSelfScreenings, readFlags } from '../requests'
 import { keepListed, readCachedSummaries } from '../summaries'
 import {
   computeLocalKpis,
@@ -54,11 +54,11 @@ export function createScreeningList() {
     const listed = listedIn<SelfScreeningSummary, { kpis?: Partial<SelfScreeningKpis> }>(answer, 'rows')
     list.isReachable = listed !== null
     if (!listed) return
-    const { items: answered, kpis } = listed
+    const answered = listed.items.map(readFlags)
     const before = isMore ? rows.value : []
     const known = new Set(before.map(({ public_ref }) => public_ref))
     rows.value = [...before, ...answered.filter(({ public_ref }) => !known.has(public_ref))]
-    held.value = { ...held.value, ...kpis }
+    held.value = { ...held.value, ...listed.kpis }
     answeredFilter = asked
     Object.assign(list, { page, hasMore: (listed.page ?? 1) < (listed.pages ?? 1) })
     await keepListed(answered)
