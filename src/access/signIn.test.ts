@@ -56,7 +56,6 @@ describe('signing in', () => {
       'Ask your administrator',
     ],
     [{ success: false, error: { validation_errors: { a: ['x', 'y'], b: ['z'] } } }, 'Login failed.', 'x y z'],
-    [{ error: { message: 'Bad gateway' } }, 'Login failed.', 'Bad gateway'],
   ])('is refused by %o, without asking the offline cache', async (body, error, detail) => {
     await cacheOfflineCredentials('amina', 'secret', officer as unknown as SessionRecord, 1)
     answer(body)
@@ -65,15 +64,19 @@ describe('signing in', () => {
   })
 
   it.each([
-    [401, false],
-    [503, true],
-  ])('after a refusal with %i the same password opens the device offline: %s', async (status, opens) => {
-    await cacheOfflineCredentials('amina', 'secret', officer as unknown as SessionRecord, 1)
-    answer({ success: false }, status)
-    await signInWith('amina', 'secret')
-    online(false)
-    expect('record' in (await signInWith('amina', 'secret'))).toBe(opens)
-  })
+    [401, { success: false }, false],
+    [401, { message: 'This account is switched off' }, false],
+    [503, { success: false }, true],
+  ])(
+    'after a refusal with %i %j the same password opens the device offline: %s',
+    async (status, body, opens) => {
+      await cacheOfflineCredentials('amina', 'secret', officer as unknown as SessionRecord, 1)
+      answer(body, status)
+      await signInWith('amina', 'secret')
+      online(false)
+      expect('record' in (await signInWith('amina', 'secret'))).toBe(opens)
+    },
+  )
 
   it('works without the server for the officer who signed in here last, and for nobody else', async () => {
     await cacheOfflineCredentials('Amina ', 'secret', officer as unknown as SessionRecord, 1)
@@ -86,9 +89,17 @@ describe('signing in', () => {
     })
   })
 
-  it('takes the log-in page of a Wi-Fi for no answer', async () => {
-    answer('<html>Welcome</html>')
+  it.each([
+    ['<html>Welcome</html>', 200],
+    [{ status: 'maintenance' }, 200],
+    [{ message: 'Forbidden' }, 403],
+    [{ error: { message: 'Bad gateway' } }, 502],
+  ])('takes %j for no answer, and opens the device without the server', async (body, status) => {
+    answer(body, status)
     expect(await signInWith('amina', 'secret')).toMatchObject({ error: 'Unable to reach the server.' })
+    await cacheOfflineCredentials('amina', 'secret', officer as unknown as SessionRecord, 1)
+    for (const _again of [1, 2])
+      expect(await signInWith('amina', 'secret')).toMatchObject({ record: { _offline_login: true } })
   })
 
   it('forgets offline credentials of another server, and never stores the password', async () => {

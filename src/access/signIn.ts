@@ -8,6 +8,8 @@ import {
 import { currentServerKey, permissionFlagsForRole, storeSession, type SessionRecord } from './session'
 
 const SIGN_IN_TIMEOUT_MS = 10_000
+/** Who answers so has looked at the password, even where he leaves `success` out. */
+const REFUSALS = [401, 422]
 
 export type SignInOutcome =
   | { record: SessionRecord }
@@ -54,12 +56,12 @@ export async function signInWith(login: string, password: string): Promise<SignI
       headers: { 'X-Requested-With': 'XMLHttpRequest' },
       timeoutMs: SIGN_IN_TIMEOUT_MS,
     })
-    if (body && body.success !== true) {
+    if (body?.success === false || (body && body.success !== true && REFUSALS.includes(status))) {
       // A server that is busy or broken says nothing about a password.
       if (hasLooked(status)) await forgetIfKnown(login, password)
       return { error: body.message ?? 'Login failed.', detail: refusalDetail(body.error), refused: true }
     }
-    if (body?.data) {
+    if (body?.success === true && body.data) {
       const outcome = openSession(body.data)
       if (!('record' in outcome)) return outcome
       await cacheOfflineCredentials(login, password, outcome.record)
