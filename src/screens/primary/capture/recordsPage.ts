@@ -23,6 +23,13 @@ export interface RecordsPage {
 export const dayBefore = (day: string, days: number): string =>
   new Date(Date.parse(`${day}T00:00:00Z`) - days * DAY_MS).toISOString().slice(0, 10)
 
+/** What can be chosen by name follows the day. */
+export const namedDays = (today: string): Readonly<Record<string, readonly [string, string]>> => ({
+  Today: [today, today],
+  Yesterday: [dayBefore(today, 1), dayBefore(today, 1)],
+  'Last 7 days': [dayBefore(today, 6), today],
+})
+
 const passes = (screening: PrimaryScreening, poe: string, filter: RecordsFilter): boolean =>
   screening.poe_code === poe &&
   (filter.symptoms === 'ALL' || screening.symptoms_present === (filter.symptoms === 'YES' ? 1 : 0)) &&
