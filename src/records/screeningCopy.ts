@@ -72,8 +72,18 @@ function newCopy(item: ScreeningItem): Partial<StoredScreening> {
   }
 }
 
+/**
+ * A screening is only ever voided, and that for good: whatever version the server gives it, what it says of it is
+ * no older.
+ */
+const newsOf = (item: ScreeningItem, { record_status, void_reason }: StoredScreening) => ({
+  ...saidOf(item),
+  record_version: undefined,
+  ...(record_status === 'VOIDED' && { record_status, void_reason }),
+})
+
 /** Takes over screenings that the server answered. Gives them as this device holds them now. */
 export const storeScreeningItems = (items: readonly ScreeningItem[]): Promise<StoredScreening[]> =>
   storeServerItems(STORES.PRIMARY_SCREENINGS, '[PR] writeServerItemsToIdb', items, (item, stored) =>
-    takeOver<StoredScreening>(stored, stored ? saidOf(item) : newCopy(item)),
+    takeOver<StoredScreening>(stored, stored ? newsOf(item, stored) : newCopy(item)),
   )

@@ -13,7 +13,7 @@ import { emitSyncEvent, syncLog } from './events'
 import { answered, inBackoff, isUpToDate, patchRecord, startedAfresh } from './recordState'
 import { FIELDS_MISSING, transmitRecord, type TransmissionOutcome } from './recordTransmission'
 import { reportedRequest, type StoredAnswer, type Unheard } from './reportedRequest'
-import { confirmNumber, type ServerNumber } from './serverNumber'
+import { confirmNumber, lookByNumber, type ServerNumber } from './serverNumber'
 import { inTurn } from './turns'
 import { isLasting, uploadOutcome, type UploadOutcome } from './uploadOutcome'
 
@@ -147,7 +147,11 @@ async function requestVoid(
   sender: ScreeningSender = {},
 ): Promise<UploadOutcome> {
   const confirmed = isCopy(screening) ? await confirmNumber(STORE, screening) : null
-  const there = confirmed ?? (await upload(screening, sender))
+  const sent = confirmed ?? (await upload(screening, sender))
+  // A server may refuse what it has already: then its number will do, where it shows this very record there.
+  const known = isLasting(sent) ? serverIdOf(screening) : null
+  const isShown = known && (await lookByNumber(STORE, screening)).kind === 'there'
+  const there = isShown ? { kind: 'stored' as const, id: known } : sent
   if (there.kind !== 'stored') return there
   const { id } = there
   // Should the void fail, the device still knows that the server has the record.

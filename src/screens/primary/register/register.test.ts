@@ -361,4 +361,27 @@ describe('an upload', () => {
     expect(isUpToDate(await stored(record))).toBe(true)
     expect((await dbGet('notifications', referral.client_uuid))!.status).toBe('CLOSED')
   })
+
+  it('voids also where the server refuses to take a screening twice', async () => {
+    const record = screening(1)
+    await dbPut(STORE, record)
+    await uploadScreening(record.client_uuid)
+    const { id } = await stored(record)
+    controls().disturb({ path: '/primary-screenings', status: 409, body: { success: false } })
+    expect(await voidOnServer(record.client_uuid, id!, 'Captured twice')).toBeNull()
+    expect(arrived()).toMatchObject([{ record_status: 'VOIDED' }])
+  })
+
+  it("hears of a colleague's void where the server counts no version for a repeated upload", async () => {
+    const record = screening(1)
+    await dbPut(STORE, record)
+    controls().disturb({ path: '/primary-screenings', drop: 'after' })
+    await uploadScreening(record.client_uuid)
+    const { id } = arrived()[0]!
+    controls().disturb({ path: '/primary-screenings', body: { success: true, data: { id } } })
+    await uploadScreening(record.client_uuid)
+    voidThere(server.database, arrived()[0]!, 'Captured twice')
+    await register().reload()
+    expect(await stored(record)).toMatchObject({ record_status: 'VOIDED', sync_status: 'SYNCED' })
+  })
 })
