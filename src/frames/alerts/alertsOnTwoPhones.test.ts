@@ -174,23 +174,45 @@ it('does nothing twice whose answer got lost', async () => {
   ])
 })
 
-it.each([404, 422, 500])(
-  'sends a change whatever the server says to the look before it: %i',
-  async (status) => {
-    const id = await raise('not shown')
-    const mine = await takePhone(SUPERVISOR)
-    const alert = await mine.open(id)
-    mine.setOnline(false)
-    await mine.use(() => alert.acknowledge())
-    await mine.use(() => alert.close({ close_category: 'RESOLVED' }))
-    await mine.restart()
-    server.controls!.disturb({ path: '/case-file', status, times: 99 })
-    await mine.reconnect()
-    expect([mine.left(), mine.refusals()]).toEqual([0, []])
-    server.controls!.reset()
-    expect((await caseFile(id)).alert.status).toBe('CLOSED')
-  },
-)
+it.each([
+  [404, undefined],
+  [422, undefined],
+  [500, undefined],
+  [404, '<h1>Not found</h1>'],
+  [500, '<h1>Server error</h1>'],
+])('sends a change whatever the server says to the look before it: %i %s', async (status, body) => {
+  const id = await raise('not shown')
+  const mine = await takePhone(SUPERVISOR)
+  const alert = await mine.open(id)
+  mine.setOnline(false)
+  await mine.use(() => alert.acknowledge())
+  await mine.use(() => alert.close({ close_category: 'RESOLVED' }))
+  await mine.restart()
+  server.controls!.disturb({ path: '/case-file', status, body, times: 99 })
+  await mine.reconnect()
+  expect([mine.left(), mine.refusals()]).toEqual([0, []])
+  server.controls!.reset()
+  expect((await caseFile(id)).alert.status).toBe('CLOSED')
+})
+
+it('judges by the server alone a closing that came too late, whatever pages come in its place', async () => {
+  const [closed, escalated] = [await raise('closed'), await raise('escalated')]
+  const mine = await takePhone(SUPERVISOR)
+  const alerts = [await mine.open(closed), await mine.open(escalated)]
+  mine.setOnline(false)
+  for (const alert of alerts) await mine.use(() => alert.close({ close_category: 'RESOLVED' }))
+  await ask('PATCH', `/alerts/${closed}/close`, { close_category: 'RESOLVED' })
+  await ask('POST', `/alerts/${escalated}/escalate`, { to_level: 'NATIONAL', reason: 'Bleeding' })
+  server.controls!.disturb({ path: `${closed}/case-file`, status: 500, body: '<h1>Error</h1>', times: 99 })
+  server.controls!.disturb({ path: `${escalated}/case-file`, body: '<h1>Welcome to the airport</h1>' })
+  await mine.reconnect()
+  expect(mine.left()).toBe(1)
+  await mine.reconnect()
+  expect([mine.left(), mine.refusals()]).toEqual([
+    0,
+    [expect.stringContaining('escalated meanwhile'), 'close: Alert already closed.'],
+  ])
+})
 
 it('does not close an alert later that could not be closed when it was asked', async () => {
   const id = await raise('held open')

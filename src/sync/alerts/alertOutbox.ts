@@ -87,7 +87,7 @@ const inTurnOf = <T>({ alert_id }: AlertWrite, send: () => Promise<T>): Promise<
 /** Undefined when nobody answered. */
 async function readCaseFile({ alert_id, uid }: AlertWrite): Promise<CaseFile | null | undefined> {
   const answer = await alertApiRequest('GET', `/alerts/${alert_id}/case-file`, { uid })
-  return isUnreachable(answer.status)
+  return isUnreachable(answer.pageStatus ?? answer.status)
     ? undefined
     : ((answer.body?.data as CaseFile | null | undefined) ?? null)
 }

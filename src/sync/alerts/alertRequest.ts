@@ -7,6 +7,8 @@ export interface AlertAnswer {
   /** 0 when no answer of the server came. */
   status: number
   body: ApiResponse | null
+  /** That of an error page in place of an answer. */
+  pageStatus?: number
 }
 
 export const noAnswer = (message: string): AlertAnswer => ({
@@ -31,7 +33,9 @@ export async function alertApiRequest(
   if (result.failure) return noAnswer(result.failure === 'timeout' ? 'Request timed out' : 'Network error')
   // The log-in page of a public network answers with any status; the server has heard of nothing.
   if (!result.body && result.status !== 204)
-    return noAnswer(result.ok ? 'Unreadable answer' : `HTTP ${result.status}`)
+    return result.ok
+      ? noAnswer('Unreadable answer')
+      : { ...noAnswer(`HTTP ${result.status}`), pageStatus: result.status }
   return { ok: result.ok && result.body?.success !== false, status: result.status, body: result.body }
 }
 

@@ -280,10 +280,11 @@ export async function prepareWrite(
   if (isKnown && !seen) return { write }
 
   const answer = await alertApiRequest('GET', `/alerts/${alert_id}/case-file`, { uid })
-  if (isUnreachable(answer.status)) return { answer }
+  const status = answer.pageStatus ?? answer.status
+  if (isUnreachable(status)) return { answer }
   const file = answer.ok ? (answer.body?.data as CaseFile | null | undefined) : null
   const isStranger = Boolean(alert_uuid) && isSomebodyElses(file?.alert, alert_uuid!)
-  const isMissing = Boolean(alert_uuid) && answer.status === 404
+  const isMissing = Boolean(alert_uuid) && status === 404
   if (isStranger || isMissing) {
     const id = await findAgain(write)
     if (id && id !== alert_id) {
@@ -292,7 +293,7 @@ export async function prepareWrite(
     }
   }
   if (isStranger) return { answer: await lost(write) }
-  const isShownSoon = answer.status >= 500 && (write.attempts ?? 0) < PATIENT_LOOKS
+  const isShownSoon = status >= 500 && (write.attempts ?? 0) < PATIENT_LOOKS
   if (!file) return kind === 'outcome.record' && isShownSoon ? { answer } : { write, isMissing }
   noteNumbersOf(file)
 
