@@ -137,10 +137,11 @@ it.each([
   expect(alert.caseFile?.alert?.status).toBe(queued ? 'CLOSED' : 'ACKNOWLEDGED')
 })
 
-it('does not take a refused reopening for a done one', async () => {
+it('does not take a refused reopening or comment for a done one', async () => {
   const { openAlert } = await startPage()
-  answers = [refusal(409, 'Only closed alerts can be reopened')]
+  answers = [refusal(409, 'Only closed alerts can be reopened'), refusal(409, 'This alert is closed.')]
   expect(await openAlert(42).reopen('New symptoms')).toMatchObject({ ok: false, conflict: true })
+  expect(await openAlert(42).postComment('Isolated')).toMatchObject({ ok: false, conflict: true })
   expect(notices).toEqual([])
 })
 
@@ -278,6 +279,28 @@ it('holds up what was done to an alert later while an earlier change is undecide
     '/alerts/7/acknowledge',
     '/alerts/42/close',
     '/alerts/42/reopen',
+  ])
+})
+
+it('sends a comment before a later closing, unless the server fails at it again and again', async () => {
+  const { openAlert, flushAlertOutbox } = await startPage()
+  setOnline(false)
+  await openAlert(42).postComment('Isolated')
+  await openAlert(42).close()
+  await openAlert(7).postComment('🤒')
+  await openAlert(7).close()
+  setOnline(true)
+  const failure = { status: 500 }
+  answers = [failure, failure, { status: 200 }, { status: 200 }, failure]
+  await flushAlertOutbox()
+  await flushAlertOutbox()
+  expect(sent.map(({ path }) => path)).toEqual([
+    '/alerts/42/comments',
+    '/alerts/7/comments',
+    '/alerts/42/comments',
+    '/alerts/42/close',
+    '/alerts/7/comments',
+    '/alerts/7/close',
   ])
 })
 

@@ -72,8 +72,8 @@ export async function performAlertWrite(
   }
 
   if (write.shows) await alert.reload()
-  // A closed alert is what an acknowledgement or a closure was for; a reopening or an outcome has failed.
-  if (speaksOfClosed(answer) && !['reopen', 'outcome.record'].includes(write.kind)) {
+  // A closed alert needs no more decisions; a reopening, an outcome or a comment has failed.
+  if (speaksOfClosed(answer) && write.shows && !['reopen', 'outcome.record'].includes(write.kind)) {
     void tavrinToast(t('Alert was already closed — your device is now in sync.'), 'success')
     return { ok: true, alreadyClosed: true, body }
   }

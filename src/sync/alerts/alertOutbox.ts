@@ -124,7 +124,13 @@ const isGivenUp = ({ queued_at, attempts }: QueuedAlertWrite, { body }: AlertAns
 /** Then the officer's work waits until it is on again. On another officer's phone it would hold up theirs. */
 const isOwnAccountOff = ({ uid }: AlertWrite): boolean => uid === readSignedInUser().id && isTurnedAway(uid)
 
-type Replay = 'sent' | 'refused' | 'unheard' | 'gone'
+/** The server is there, and fails at this comment again and again: what was done later goes on without it. */
+const isPassedOver = (
+  { shows, last_error }: QueuedAlertWrite,
+  { status, pageStatus }: AlertAnswer,
+): boolean => !shows && last_error !== null && !isUnreachable(pageStatus ?? status)
+
+type Replay = 'sent' | 'refused' | 'unheard' | 'passed over' | 'gone'
 
 /** Sends a write that has waited. Its author is elsewhere by now: what the server refuses is kept for him to read. */
 async function replay({ id }: QueuedAlertWrite): Promise<Replay> {
@@ -139,7 +145,7 @@ async function replay({ id }: QueuedAlertWrite): Promise<Replay> {
     const isSettled = there !== undefined && (isJudged(answer) || isGivenUp(write, answer))
     if (!isSettled || isOwnAccountOff(write)) {
       updateQueuedWrite(id, { attempts: write.attempts + 1, last_error: reasonOf(answer) })
-      return 'unheard'
+      return isPassedOver(write, answer) ? 'passed over' : 'unheard'
     }
     const isDone = answer.ok || Boolean(there && isSoAlready(judged, there))
     if (!isDone) noteRefusal(judged, reasonOf(answer))
