@@ -25,6 +25,8 @@ export interface Pull {
   page: number
   /** How many records there are, when the server tells. */
   total: number | null
+  /** How many have come: a server may give fewer to a page than it was asked for. */
+  come?: number
   /** The server's time when it began. */
   begun: string | null
 }
@@ -77,9 +79,6 @@ export interface Wanted extends Days {
   isWanted: () => boolean
   onPage: () => void
 }
-
-/** How many records of a pull are here. */
-export const comeOf = ({ page, total }: Pull): number => Math.min((page - 1) * PAGE_SIZE, total ?? 0)
 
 export function createServerRecords<Item extends { client_uuid?: string; updated_at?: unknown }>(
   side: ServerSide<Item>,
@@ -139,6 +138,7 @@ export function createServerRecords<Item extends { client_uuid?: string; updated
         if (answer.items.length) hasRoom = (await take(answer.items)) && hasRoom
         taken.mark ??= pull.begun
         pull.page += 1
+        pull.come = (pull.come ?? 0) + answer.items.length
         pull.total = answer.total
         if (answer.isLast) break
         taken.pulls[kind] = pull
