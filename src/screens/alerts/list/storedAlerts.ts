@@ -28,11 +28,17 @@ const byUrgency = (a: AlertView, b: AlertView): number =>
   riskWeight(b) - riskWeight(a) ||
   (a.hours_since_creation ?? 0) - (b.hours_since_creation ?? 0)
 
+/** The phone's clock may be behind. */
+export function withAge(alert: AlertView, now = Date.now()): AlertView {
+  const hours = hoursBetween(alert.created_at, now)
+  return { ...alert, hours_since_creation: hours && Math.max(0, hours) }
+}
+
 function shownTo(user: ScopedUser, stored: readonly AlertView[]): AlertView[] {
   const now = Date.now()
   return stored
     .filter((alert) => !alert.deleted_at && !isElsewhere(alert, user))
-    .map((alert) => ({ ...alert, hours_since_creation: hoursBetween(alert.created_at, now) }))
+    .map((alert) => withAge(alert, now))
     .sort(byUrgency)
 }
 
@@ -66,6 +72,8 @@ export const caseUuidOf = ({ secondary_case_client_uuid, secondary_case }: Alert
 const storedForm = (alert: AlertView) =>
   ({
     ...alert,
+    // Counted whenever it is read.
+    hours_since_creation: undefined,
     server_id: alert.id,
     secondary_screening_id: caseUuidOf(alert) ?? alert.secondary_screening_id,
   }) as unknown as CaseAlert

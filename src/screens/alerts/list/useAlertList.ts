@@ -11,7 +11,7 @@ import { useWhileShown } from '@/ui/useWhileShown'
 import { durationText } from '../alertWords'
 import type { Extent } from '@/frames/extent'
 import { ofPeriod, periodDays, type Period } from './alertList'
-import { readNewestAlerts, readStoredAlerts, storeAlerts } from './storedAlerts'
+import { readNewestAlerts, readStoredAlerts, storeAlerts, withAge } from './storedAlerts'
 
 const POLL_MS = 30_000
 const PAGE_SIZE = 60
@@ -86,7 +86,9 @@ export function useAlertList(isAtTop: () => boolean) {
     const listed = listedFor<AlertView>(user, result)
     isReachable.value = listed !== null
     if (!listed) return
-    const { items, page: at = 1, pages = 1, total: all } = listed
+    const { page: at = 1, pages = 1, total: all } = listed
+    // A server may leave the age out.
+    const items = listed.items.map((alert) => (alert.hours_since_creation == null ? withAge(alert) : alert))
     answered.value = asked
     total.value = asked === 'all' ? (all ?? null) : null
     page = number
