@@ -299,6 +299,8 @@ async function goAbove({ client_uuid }: SecondaryCase, version: number): Promise
 
 interface Arrived {
   id: ServerNumber
+  /** Some servers count on their own. */
+  server_version: number | undefined
   state: Required<CaseState>
   keptBack: string[]
 }
@@ -306,7 +308,7 @@ interface Arrived {
 /** The server has taken what was sent. */
 async function settleArrived(
   sent: SecondaryCase,
-  { id, state, keptBack }: Arrived,
+  { id, server_version, state, keptBack }: Arrived,
   isFirstTry: boolean,
 ): Promise<CaseUploadOutcome | Retry> {
   // Somebody else may have read the case before this, and written after it. Over an ending nobody can.
@@ -317,7 +319,7 @@ async function settleArrived(
   if (now?.kind === 'there' && isWrittenOver(sent, now.data))
     return { kind: 'retry', outcome: { kind: 'stale', version: versionOf(sent) } }
   if (keptBack.length) return keepLists(sent, state, keptBack)
-  await markSynced(STORE, sent, { id, server_id: id, base: state, sync_attempt_count: 0 })
+  await markSynced(STORE, sent, { id, server_id: id, server_version, base: state, sync_attempt_count: 0 })
   emitSyncEvent('secondary-phase2', { client_uuid: sent.client_uuid, server_id: id })
   return { kind: 'stored' }
 }
@@ -348,7 +350,9 @@ async function sendWhole(
   if (outcome.kind === 'stored') {
     const version = staleAt(result)
     if (version !== null) return goAbove(sent, version)
-    return settleArrived(sent, { state: stateOf(sent, payload), keptBack, id: outcome.id }, isFirstTry)
+    const server_version = Number(result.body?.data?.record_version) || undefined
+    const arrived = { id: outcome.id, server_version, state: stateOf(sent, payload), keptBack }
+    return settleArrived(sent, arrived, isFirstTry)
   }
   // Where that step got lost, a refusal is no judgement of the case.
   if (!isLasting(outcome) || (firstStep && serverSaid(firstStep) === null))

@@ -25,6 +25,7 @@ import { saveCase } from '@/records/caseSave'
 import { captureScreening, voidScreening, type Capture } from '@/records/primaryScreening'
 import { transmitCase } from './caseTransmission'
 import { flushAll, getPendingCounts, kick, resetStaleRecords } from './engine'
+import { refreshCase } from './sharedCase'
 import { onSyncEvent } from './events'
 import { requeueLeftBehind } from './leftBehind'
 import { rearmAll } from './rearm'
@@ -238,6 +239,20 @@ describe('a look at the server may only help', () => {
     })
     expect(there(record).alerts).toHaveLength(1)
   })
+})
+
+it('hears what a colleague did to a case also from a server that counts versions on its own', async () => {
+  const record = await openCase(await capture())
+  for (const officer_notes of ['It', 'is', 'late'])
+    await saveCase({ held: await caseNow(record.client_uuid), fields: { officer_notes } })
+  const told = { success: true, data: { record_version: 1 } }
+  controls().disturb({ path: '/sync', method: 'POST', body: told })
+  await flushAll()
+  const cases = casesOf(server.database)
+  const news = { phone_number: '+1', record_version: 2 }
+  server.database.write(cases.change({ ...cases.where('client_uuid', record.client_uuid)[0]!, ...news }))
+  await refreshCase(record.client_uuid)
+  expect(await caseNow(record.client_uuid)).toMatchObject({ phone_number: '+1', server_version: 2 })
 })
 
 it('sends a screening that was late before its case', async () => {

@@ -135,7 +135,7 @@ export async function markSynced<S extends SyncedStore>(
       last_sync_error: null,
       _4xx_streak: 0,
       last_synced_record_version: sentVersion,
-      server_version: sentVersion,
+      server_version: extra.server_version ?? sentVersion,
       record_version: versionOf(stored),
       synced_at: now,
       updated_at: now,
