@@ -61,10 +61,13 @@ async function whenRouterReady(): Promise<void> {
     .then(({ startSyncEngine }) => startSyncEngine())
     .catch((error: unknown) => console.debug('[sync-engine] start failed:', messageOf(error)))
 
-  // Not on the way to the first screen, but there before anyone needs it, online or not.
+  // Not on the way to the first screen, but there before anyone needs them, online or not.
   Promise.all([import('./intelligence/diseases'), import('./screens/diseases/DiseaseInteligence.vue')])
     .then(([{ logKnowledgeLoaded }]) => logKnowledgeLoaded())
     .catch((error: unknown) => console.warn('[Diseases] load failed:', messageOf(error)))
+  import('./screens/admin/places/PointsOfEntry.vue').catch((error: unknown) =>
+    console.debug('[POEs] not loaded ahead:', messageOf(error)),
+  )
 
   // Whoever waits is in sight at the first tap.
   setTimeout(() => {
