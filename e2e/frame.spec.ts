@@ -66,6 +66,21 @@ test("on a shared phone Back leads home, not to the last officer's screens", asy
   await expect(page.getByRole('button', { name: 'Start screening' })).toBeVisible()
 })
 
+test('where the officer before has forgotten his PIN, the next one comes back to his own welcome', async ({
+  page,
+}) => {
+  await openAs(page, 'poe_secondary', '/welcome')
+  await page.evaluate(() => sessionStorage.removeItem('AUTH_DATA'))
+  await page.reload()
+  await signIn(page, 'poe_primary')
+  await page.getByRole('button', { name: 'Menu' }).click()
+  const menu = page.getByRole('navigation', { name: 'Application navigation' })
+  await menu.getByText('Primary Screening', { exact: true }).click()
+  await expect(page).toHaveURL(/\/PrimaryScreening$/)
+  await page.goBack()
+  await expect(page).toHaveURL(/\/welcome$/)
+})
+
 test('a role sees and opens its own screens only', async ({ page }) => {
   await openAs(page, 'screener', '/Users')
   await expect(page).toHaveURL(/\/home$/)

@@ -1,4 +1,5 @@
 import { createRouter, createWebHistory } from '@ionic/vue-router'
+import { isNavigationFailure, NavigationFailureType } from 'vue-router'
 import { messageOf } from '@/core/errors'
 import { isOnline } from '@/core/online'
 import { t } from '@/i18n/displayLanguage'
@@ -13,7 +14,8 @@ export const router = createRouter({ history: createWebHistory('/'), routes: [..
 signNewEntry()
 router.beforeEach(routeGuard)
 router.afterEach((_to, _from, failure) => {
-  if (!failure) signEntry()
+  // Whoever signs in where his first screen is open already has not moved, and yet it is his now.
+  if (!failure || isNavigationFailure(failure, NavigationFailureType.duplicated)) signEntry()
 })
 
 // A screen's code loads at its first visit: without a network, or with a newer version on the server, it can't.
