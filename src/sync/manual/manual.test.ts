@@ -179,6 +179,8 @@ describe('a run over everything', () => {
     const { id } = (await dbGet('alerts', alert.client_uuid))!
     expect(requests(`/alerts/${id}/followups`)).toHaveLength(1)
     expect(requests('/alerts')[0]?.body).toMatchObject({ ihr_tier: 'TIER_1' })
+    // Somebody else pressed the button.
+    expect(requests('/sync')[0]?.body).toMatchObject({ user_id: officer.id })
     expect(requests('/aggregated')).toEqual([])
     expect(await dbGet('primary_screenings', incomplete.screening.client_uuid)).toMatchObject({
       sync_status: 'UNSYNCED',

@@ -20,6 +20,7 @@ import {
 import { postSyncJson, type StoredAnswer } from '../reportedRequest'
 import { transmitReport } from '../reportTransmission'
 import { transmitScreening } from '../screeningTransmission'
+import { openerOf } from '../stores/pushCase'
 import { uploadOutcome } from '../uploadOutcome'
 
 /* Uploads that an officer asks for, one record at a time. The sync engine works beside them. */
@@ -38,7 +39,9 @@ export const syncPrimary: Push = async ({ client_uuid }) => resultOf(await trans
 /** A case is sent with all that is known of it, finished or not. */
 export const syncSecondary: Push = async ({ client_uuid }, user = readSignedInUser()) => {
   try {
-    const { outcome } = await transmitCase(client_uuid, { userId: Number(user.id), codes: 'mapped' })
+    const stored = await dbGet(STORES.SECONDARY_SCREENINGS, client_uuid)
+    const userId = (stored && openerOf(stored)) || Number(user.id)
+    const { outcome } = await transmitCase(client_uuid, { userId, codes: 'mapped' })
     if (outcome.kind === 'refused' || outcome.kind === 'unheard') return { error: outcome.why }
     return ['stored', 'current', 'followed'].includes(outcome.kind) || 'skipped'
   } catch (error) {

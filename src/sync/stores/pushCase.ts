@@ -7,7 +7,8 @@ import { notSendable, outOfScope, type PushOutcome } from './pushOutcome'
 
 const STORE = STORES.SECONDARY_SCREENINGS
 
-const openerOf = (record: SecondaryCase): number =>
+/** Whoever presses the button, a case goes out in the name of the officer who opened it. */
+export const openerOf = (record: SecondaryCase): number =>
   Number(record.opened_by_user_id || record.created_by_user_id) || 0
 
 async function push(selected: SecondaryCase): Promise<PushOutcome> {
