@@ -46,6 +46,13 @@ describe('parseBCBP', () => {
   })
 
   it.each([
+    ['00123', '123'],
+    ['00000', '0'],
+  ])('reads a flight number that fills its field: %s', (field, flight_number) => {
+    expect(parseBCBP(withLeg(16, field))).toMatchObject({ legs: [{ flight_number }] })
+  })
+
+  it.each([
     [undefined, 'not-a-string'],
     [(HEADER + LEG).slice(0, 59), 'too-short'],
     [`X${(HEADER + LEG).slice(1)}`, 'not-bcbp'],

@@ -73,7 +73,7 @@ function readLeg(text: string): BoardingPassLeg {
 }
 
 /** Where the number and the day of the flight belong; letters there mean that a blank has been lost before them. */
-const isInPlace = (leg: string) => /^(?:\d{4}[A-Z ]|\s{5})(?:\d{3}|\s{3})/.test(leg.slice(16))
+const isInPlace = (leg: string) => /^(?:\d{4}[A-Z\d ]|\s{5})(?:\d{3}|\s{3})/.test(leg.slice(16))
 
 const isAirport = (code: string) => /^[A-Z]{3}$/.test(code)
 
