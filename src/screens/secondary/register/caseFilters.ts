@@ -134,6 +134,8 @@ function periodRange(
 /** The chosen period in words. */
 function periodText({ period, from, to, month, year }: CaseFilters): string {
   if (from || to) return `${from || '…'} → ${to || '…'}`
+  // Month and year narrow a custom one alone.
+  if (period !== 'custom') return t(PERIOD_LABELS[period])
   if (month !== null) return [t(MONTH_LABELS[month]), year].filter(Boolean).join(' ')
   return year === null ? t(PERIOD_LABELS[period]) : String(year)
 }
