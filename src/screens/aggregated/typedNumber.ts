@@ -1,6 +1,6 @@
 const WHOLE = /^-?\d+$/
 /** Some keyboards have a comma only. Three digits after it may be thousands, so they are not guessed at. */
-const DECIMAL = /^-?\d+([.,]\d{1,2})?$/
+const DECIMAL = /^-?(\d+([.,]\d{0,2})?|[.,]\d{1,2})$/
 
 /** The number that was typed; null for an empty field, NaN for anything else. */
 export function readTypedNumber(typed: string, isWhole = false): number | null {

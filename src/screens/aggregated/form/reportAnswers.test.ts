@@ -18,6 +18,8 @@ it.each<[string, Answer, Partial<TemplateColumn>, string | undefined]>([
   ['cases', '12a', {}, 'Whole numbers only'],
   ['cases', '1,000', {}, 'Whole numbers only'],
   ['litres', '2,5', { data_type: 'DECIMAL' }, undefined],
+  ['litres', '.5', { data_type: 'DECIMAL' }, undefined],
+  ['litres', '5.', { data_type: 'DECIMAL' }, undefined],
   ['litres', '1,000', { data_type: 'DECIMAL' }, 'Numbers only, up to two decimals'],
   ['share', '101', { data_type: 'PERCENT', max_value: 50 }, 'Must be 0-100'],
   ['share', '-5', { data_type: 'PERCENT' }, 'Must be 0-100'],
