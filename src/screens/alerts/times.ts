@@ -1,31 +1,30 @@
-import { formatCalendarDate, formatRecordTime, parseRecordTime } from '@/core/recordTime'
+import { parseRecordTime } from '@/core/recordTime'
+import { registerDateTime } from '@/frames/register/registerTimes'
 import { agoText } from '@/i18n/ago'
 
-/* Times of an alert as its screens show them. What can't be read stays as it was written. */
+/* Times of an alert as its screens show them: in the device's own way. What can't be read stays as it was written. */
 
-const readable = (value: string | null | undefined, format: (value: string) => string): string => {
-  if (!value) return '—'
-  return parseRecordTime(value) ? format(value) : value
-}
+const DAY = new Intl.DateTimeFormat([], { day: '2-digit', month: 'short', year: 'numeric' })
+const SHORT_DAY = new Intl.DateTimeFormat([], { day: 'numeric', month: 'short' })
 
-export const shownTime = (value: string | null | undefined): string =>
-  readable(value, (text) => formatRecordTime(text))
+type Written = string | null | undefined
+
+export const shownTime = (value: Written): string => registerDateTime(value) || '—'
+
+const dayOf = (value: Written, day = parseRecordTime(value)): string => (day ? DAY.format(day) : value || '—')
 
 /** The day on which a moment falls where the officer is; a date alone never moves. */
-export const shownDay = (value: string | null | undefined): string =>
-  readable(value, (text) => formatRecordTime(text, { day: '2-digit', month: 'short', year: 'numeric' }))
+export const shownDay = (value: Written): string => dayOf(value)
 
 /** A date as it was entered, whatever time stands behind it. */
-export const shownDate = (value: string | null | undefined): string =>
-  readable(value, (text) => formatCalendarDate(text))
+export const shownDate = (value: Written): string => dayOf(value, parseRecordTime(value?.trim().slice(0, 10)))
 
 const WEEK_MS = 604_800_000
 
 /** "3h ago"; from a week on the day itself. Empty when there is no time to count from. */
-export function relativeAge(time: string | null | undefined): string {
+export function relativeAge(time: Written): string {
   const at = parseRecordTime(time)
   if (!at) return ''
   const ms = Date.now() - at.getTime()
-  if (ms >= WEEK_MS) return formatRecordTime(time, { day: 'numeric', month: 'short' })
-  return agoText(ms)
+  return ms >= WEEK_MS ? SHORT_DAY.format(at) : agoText(ms)
 }

@@ -10,6 +10,10 @@ import { useExclusive } from './useExclusive'
 
 const ALERT: AlertView = { id: 7, status: 'OPEN', risk_level: 'HIGH', routed_to_level: 'DISTRICT' }
 
+/** Dates are written in the device's own way. */
+const march = (day: number, parts: Intl.DateTimeFormatOptions) =>
+  new Date(2026, 2, day).toLocaleDateString([], { month: 'short', ...parts })
+
 beforeEach(() => void vi.useFakeTimers({ now: new Date('2026-03-10T12:00:00Z') }))
 afterEach(() => void vi.useRealTimers())
 
@@ -19,7 +23,7 @@ it.each([
   ['2026-03-10 11:58:59', '<1', '1m ago'],
   ['2026-03-09 10:06:00', '25', '1d ago'],
   ['2026-03-10 14:00:00', '<1', 'just now'],
-  ['2026-03-02 12:00:00', '192', '2 Mar'],
+  ['2026-03-02 12:00:00', '192', march(2, { day: 'numeric' })],
   ['soon', '0', ''],
 ])('an alert of %s is %s hours old: "%s"', (created, hours, age) => {
   expect([hoursOpen(created), relativeAge(created)]).toEqual([hours, age])
@@ -95,7 +99,7 @@ it('leaves out of the case file what is not known, and keeps entered times as th
     ({ title, facts }) => `${title}: ${facts.map(({ label, value }) => `${label} ${value}`).join(', ')}`,
   )
   expect(facts).toEqual([
-    'Journey & Itinerary: Arrival 09 Mar 2026, 08:40',
+    `Journey & Itinerary: Arrival ${march(9, { day: '2-digit', year: 'numeric' })}, 08:40`,
     'Officer Assessment: Triage URGENT, Emergency signs None',
   ])
 })
