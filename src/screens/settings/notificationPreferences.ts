@@ -29,14 +29,14 @@ export function readPreferences(): NotificationPreferences {
  */
 export function savePreferences({ sms, email, sms_number, email_address }: NotificationPreferences): boolean {
   const preferences = { sms, email, sms_number, email_address }
-  if (!writeJson(KEY, preferences)) return false
+  const isKept = writeJson(KEY, preferences)
   const { id } = readSignedInUser()
-  if (!id || !isOnline()) return true
+  if (!id || !isOnline()) return isKept
   // A refusal changes nothing on this device, so nobody waits for the answer.
   void requestJson(`/users/${encodeURIComponent(id)}/notification-prefs`, {
     method: 'PATCH',
     query: { user_id: id },
     body: { in_app: true, ...preferences },
   })
-  return true
+  return isKept
 }

@@ -60,6 +60,15 @@ describe('how an officer hears of alerts', () => {
       expect(JSON.parse(String(send.mock.calls[0]![1]!.body))).toEqual({ in_app: true, ...wanted })
   })
 
+  it('is told to the server also where this device is full', () => {
+    const send = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('{}'))
+    sessionStorage.setItem('AUTH_DATA', '{"id":7}')
+    vi.stubGlobal('localStorage', {})
+    expect(savePreferences(wanted)).toBe(false)
+    vi.unstubAllGlobals()
+    expect(send).toHaveBeenCalledOnce()
+  })
+
   it.each(['{', 'null', '"x"'])('starts anew where %s is stored', (stored) => {
     localStorage.setItem('alert_notif_prefs_v1', stored)
     expect(readPreferences()).toEqual({ sms: false, email: true, sms_number: '', email_address: '' })
