@@ -24,6 +24,18 @@ afterAll(async () => {
   rmSync(dataDir, { recursive: true })
 })
 
+it('says that regions are missing after a failure only', async () => {
+  const toast = vi.fn()
+  const admin = createGeoAdmin(toast)
+  const listed = { success: true, data: { items: [] } }
+  server.controls!.disturb({ path: '/geo/', method: 'GET', body: listed, times: 4 })
+  await admin.ensureDirectories()
+  expect(toast).not.toHaveBeenCalled()
+  server.controls!.disturb({ path: '/geo/', method: 'GET', status: 500 })
+  await admin.ensureDirectories()
+  expect(toast).toHaveBeenCalledOnce()
+})
+
 it('a place that was switched off or renamed while its form was open stays so', async () => {
   const [first, second] = [createGeoAdmin(() => {}), createGeoAdmin(() => {})]
   const poe = BUILTIN_POE_BUNDLE.poes[0]!

@@ -77,8 +77,9 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
     switchedOff: [] as ServerPoeRow[],
   })
 
-  async function loadDirectories(): Promise<void> {
-    if (!serverBase()) return
+  /** Whether the server has told them. */
+  async function loadDirectories(): Promise<boolean> {
+    if (!serverBase()) return false
     try {
       const [provinces, districts, hospitals, poes] = await Promise.all([
         readTable<GeoProvince>('provinces'),
@@ -92,15 +93,17 @@ export function createGeoAdmin(toast: (text: string, colour: ToastColour) => unk
         hospitals,
         switchedOff: poes.filter(({ is_active }) => is_active != null && !isFlagSet(is_active)),
       })
+      return true
     } catch (error) {
       console.warn('[POEs] loadDirectories', messageOf(error))
+      return false
     }
   }
 
   const ensureDirectories = async () => {
-    const isMissing = () => !tables.provinces.length || !tables.districts.length
-    if (isMissing()) await loadDirectories()
-    if (isMissing()) toast(t('Regions and districts could not be loaded. Try again.'), 'warning')
+    if (tables.provinces.length && tables.districts.length) return
+    const isLoaded = await loadDirectories()
+    if (!isLoaded) toast(t('Regions and districts could not be loaded. Try again.'), 'warning')
   }
 
   /**
