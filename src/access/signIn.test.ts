@@ -66,6 +66,8 @@ describe('signing in', () => {
   it.each([
     [401, { success: false }, false],
     [401, { message: 'This account is switched off' }, false],
+    [403, { success: 0 }, false],
+    [423, { message: 'Locked' }, false],
     [503, { success: false }, true],
   ])(
     'after a refusal with %i %j the same password opens the device offline: %s',

@@ -9,7 +9,7 @@ import { currentServerKey, permissionFlagsForRole, storeSession, type SessionRec
 
 const SIGN_IN_TIMEOUT_MS = 10_000
 /** Who answers so has looked at the password, even where he leaves `success` out. */
-const REFUSALS = [401, 422]
+const REFUSALS = [401, 422, 423]
 
 export type SignInOutcome =
   | { record: SessionRecord }
@@ -56,7 +56,7 @@ export async function signInWith(login: string, password: string): Promise<SignI
       headers: { 'X-Requested-With': 'XMLHttpRequest' },
       timeoutMs: SIGN_IN_TIMEOUT_MS,
     })
-    if (body?.success === false || (body && body.success !== true && REFUSALS.includes(status))) {
+    if (body && body.success !== true && ('success' in body || REFUSALS.includes(status))) {
       // A server that is busy or broken says nothing about a password.
       if (hasLooked(status)) await forgetIfKnown(login, password)
       return { error: body.message ?? 'Login failed.', detail: refusalDetail(body.error), refused: true }
