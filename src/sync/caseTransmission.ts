@@ -1,6 +1,7 @@
 import { seenBy } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { serverSaid, type RequestResult } from '@/core/http'
+import { isFlagSet } from '@/core/text'
 import { changedFields } from '@/db/merge'
 import { dbGet } from '@/db/operations'
 import type { CaseStatus, SecondaryCase } from '@/db/recordTypes'
@@ -281,10 +282,10 @@ async function keepLists(
 }
 
 /** The version above which the server would have taken what it was sent; null where it has taken it. */
-const staleAt = ({ body }: RequestResult<CaseAnswer>): number | null =>
-  body?.meta?.stale_write === true
-    ? 1 + (Number(body.meta.stored_version ?? body.data?.record_version) || 0)
-    : null
+function staleAt({ body }: RequestResult<CaseAnswer>): number | null {
+  const { stale_write, stored_version } = body?.meta ?? {}
+  return isFlagSet(stale_write) ? 1 + (Number(stored_version ?? body?.data?.record_version) || 0) : null
+}
 
 /** Somebody else wrote to the case first. */
 async function goAbove({ client_uuid }: SecondaryCase, version: number): Promise<Retry> {

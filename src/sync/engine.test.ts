@@ -270,7 +270,7 @@ describe('a full case', () => {
       answer: { status: 409, body: { success: false, message: 'Invalid status transition' } },
       again: 'at once',
     },
-    { answer: { status: 200, body: { success: true, meta: { stale_write: true } } }, again: 'at once' },
+    { answer: { status: 200, body: { success: true, meta: { stale_write: '1' } } }, again: 'at once' },
     {
       answer: { status: 404, body: { success: false, message: 'There is no such case.' } },
       again: 'at once',
