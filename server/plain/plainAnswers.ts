@@ -14,7 +14,7 @@ import { REQUESTS } from './contract'
 const REFUSALS: readonly ContentfulStatusCode[] = [400, 404, 405, 422, 500]
 const MEASURED = /^(temperature_(value|c)|primary_temp_value)$/
 const FLAG =
-  /^(is_\w+|symptoms_present|referral_created|followup_required|emergency_signs_present|primary_(symptoms_present|referral_created)|can_void|blocks_closure|receives_\w+|locked|dashboard_visible|report_visible|already_added|can_edit_by_me|has_alert|feels_unwell|travelling_alone)$/
+  /^(is_\w+|symptoms_present|referral_created|followup_required|emergency_signs_present|primary_(symptoms_present|referral_created)|can_void|blocks_closure|receives_\w+|locked|dashboard_visible|report_visible|already_added|can_edit_by_me|has_alert|feels_unwell|travelling_alone|stale_write|alert_raised|has_critical_alert|queue_critical)$/
 
 function inOwnForm(name: string, value: unknown): unknown {
   if (typeof value === 'string' && /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/.test(value))

@@ -2,6 +2,7 @@ import { t, tCount, tWith } from '@/i18n/displayLanguage'
 import { isNationalAdmin } from '@/access/roles'
 import type { SessionRecord } from '@/access/session'
 import { shortAge } from '@/core/age'
+import { isFlagSet } from '@/core/text'
 import type { AlertView } from '@/db/alertTypes'
 import { agoText } from '@/i18n/ago'
 import { poeDisplayName } from '@/services/poe/poeNames'
@@ -126,7 +127,7 @@ export function criticalNotice(
       'CRITICAL referral awaiting secondary screening',
       'CRITICAL referrals awaiting secondary screening',
     )
-  return live?.has_critical_alert === true || live?.queue_critical === true
+  return isFlagSet(live?.has_critical_alert) || isFlagSet(live?.queue_critical)
     ? t('Critical situation detected')
     : null
 }

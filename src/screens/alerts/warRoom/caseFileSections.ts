@@ -1,4 +1,4 @@
-import { codeText } from '@/core/text'
+import { codeText, isFlagSet } from '@/core/text'
 import type { CaseFileScreening, CaseFileTravel } from '@/records/caseFile'
 import type { Fact } from '@/ui/FactList.vue'
 import { shownDate, shownTime } from '../times'
@@ -94,7 +94,7 @@ function identity(s: CaseFileScreening): CaseSection | null {
 
 function assessment(s: CaseFileScreening): CaseSection | null {
   if (!s.triage_category && !s.officer_notes && !s.final_disposition && !s.case_status) return null
-  const signs = s.emergency_signs_present
+  const signs = s.emergency_signs_present == null ? null : isFlagSet(s.emergency_signs_present)
   return {
     title: 'Officer Assessment',
     summary: [s.triage_category, s.final_disposition].filter(Boolean).map(codeText).join(' · '),
@@ -108,13 +108,13 @@ function assessment(s: CaseFileScreening): CaseSection | null {
       ],
       [
         'Emergency signs',
-        signs == null ? null : signs ? 'PRESENT' : 'None',
+        signs === null ? null : signs ? 'PRESENT' : 'None',
         null,
         signs ? { tone: 'critical' } : {},
       ],
       ['Disposition', codeText(s.final_disposition)],
       ['Outcome', codeText(s.screening_outcome)],
-      ['Follow-up', s.followup_required && 'Required', s.followup_assigned_level],
+      ['Follow-up', isFlagSet(s.followup_required) && 'Required', s.followup_assigned_level],
       ['Details', s.disposition_details],
     ),
     note: s.officer_notes,
@@ -122,14 +122,15 @@ function assessment(s: CaseFileScreening): CaseSection | null {
 }
 
 function scoring(s: CaseFileScreening): CaseSection | null {
-  const { concordance_score, scoring_engine_version, override_applied } = s
-  if (!isPresent(concordance_score) && !scoring_engine_version && !override_applied) return null
+  const { concordance_score, scoring_engine_version } = s
+  const isOverridden = isFlagSet(s.override_applied)
+  if (!isPresent(concordance_score) && !scoring_engine_version && !isOverridden) return null
   return {
     title: 'Risk Scoring',
     facts: known(
       ['Concordance', isPresent(concordance_score) && `${Math.round(Number(concordance_score) * 100)}%`],
       ['Engine', scoring_engine_version],
-      ['Override Applied', override_applied && 'YES', s.override_reason, { tone: 'warning' }],
+      ['Override Applied', isOverridden && 'YES', s.override_reason, { tone: 'warning' }],
     ),
   }
 }

@@ -1,3 +1,4 @@
+import { isFlagSet } from '@/core/text'
 import type { AlertView } from '@/db/alertTypes'
 import type { AlertPermission } from '@/records/caseFile'
 import type { IconName } from '@/ui/icons'
@@ -19,7 +20,7 @@ const mayAct = (
   alert: AlertView,
   flag: AlertPermission,
   permission: string,
-): boolean => Boolean(flags[flag]) || can(permission, alert)
+): boolean => isFlagSet(flags[flag]) || can(permission, alert)
 
 type PrimaryKey = 'acknowledge' | 'close' | 'reopen' | 'comment'
 interface PrimaryAction {

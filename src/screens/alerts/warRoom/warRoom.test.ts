@@ -69,6 +69,7 @@ it.each([
   ['DISTRICT_SUPERVISOR', { routed_to_level: 'NATIONAL' }, { can_acknowledge: true }, 'Acknowledge'],
   ['DISTRICT_SUPERVISOR', {}, { can_acknowledge: false }, 'Acknowledge'],
   ['POE_SECONDARY', {}, { can_close: true }, 'Close'],
+  ['POE_SECONDARY', {}, { can_close: '0' }, 'Add comment'],
   ['PHEOC_OFFICER', { status: 'ACKNOWLEDGED' }, {}, 'Close case'],
   ['PHEOC_OFFICER', { status: 'CLOSED' }, {}, 'Reopen'],
   ['DISTRICT_SUPERVISOR', { status: 'CLOSED' }, {}, 'Add comment'],
@@ -92,7 +93,8 @@ it('leaves out of the case file what is not known, and keeps entered times as th
     arrival_datetime: '2026-03-09T08:40',
     emergency_signs_present: false,
     triage_category: 'URGENT',
-    followup_required: false,
+    // As some servers write it.
+    followup_required: '0' as unknown as boolean,
     traveler_age_years: 0,
   }
   const facts = [...travellerSections(screening), ...officerSections(screening)].map(

@@ -4,6 +4,7 @@ import { APP_CONFIG } from '@/core/appConfig'
 import { messageOf } from '@/core/errors'
 import { requestJson } from '@/core/http'
 import { isOnline } from '@/core/online'
+import { isFlagSet } from '@/core/text'
 import { dbGet, dbGetByIndex } from '@/db/operations'
 import type { ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
@@ -180,13 +181,13 @@ async function listChecks(caseUuid: string, { child_counts = {} }: VerifyPayload
 async function alertCheck(caseUuid: string, { engine }: VerifyPayload): Promise<Check[]> {
   const alerts = await dbGetByIndex(STORES.ALERTS, 'secondary_screening_id', caseUuid).catch(() => [])
   if (!alerts.some(({ deleted_at }) => !deleted_at)) return []
-  const pass = engine?.alert_raised === true
+  const pass = isFlagSet(engine?.alert_raised)
   return [
     {
       label: 'Engine · IHR alert reached alerts table',
       pass,
       detail: pass
-        ? `alert_code=${engine.alert?.alert_code} status=${engine.alert?.status}`
+        ? `alert_code=${engine?.alert?.alert_code} status=${engine?.alert?.status}`
         : 'Engine expected an alert but the DB has none for this case',
     },
   ]
