@@ -156,6 +156,13 @@ it.each([
   ['that was edited here before', () => {}],
   ['whose edit is made offline', () => disturb({ path: '/users/', method: 'PATCH', drop: 'before' })],
   ['whose edit arrives unheard', () => disturb({ path: '/users/', method: 'PATCH', drop: 'after' })],
+  [
+    'of a server that writes "no" as text',
+    (username: string) => {
+      const data = onServer(username).map((account) => ({ ...account, is_active: '0' }))
+      disturb({ path: '/users', method: 'GET', body: { success: true, data }, times: 9 })
+    },
+  ],
 ])('a blocked account stays blocked: one %s', async (_, trouble) => {
   const form = officer()
   await save(form)
@@ -166,7 +173,7 @@ it.each([
   blockOnServer(form.username)
   const opened = openForm(form.username)
   await records.followServer()
-  trouble()
+  trouble(form.username)
   await save({ ...opened, phone: '4' }, opened)
   await records.uploadAllPendingUsers()
   expect(onServer(form.username)).toMatchObject([{ is_active: false, phone: '4' }])
