@@ -4,17 +4,15 @@ export interface Searched {
   words: string
 }
 
-/** "Al-Rashid", "O'Neil" and "VERY_HIGH" are two words each. */
-const plain = (text: string): string => text.toLowerCase().replaceAll(/[-_'’]/g, ' ')
-
 /** A record's texts, each word after a blank, so that a search can tell where one begins. */
 export const searchWords = (...texts: unknown[]): string =>
-  plain(
-    texts
-      .filter(Boolean)
-      .map((text) => ` ${String(text)}`)
-      .join('\n'),
-  )
+  texts
+    .filter(Boolean)
+    .map((text) => ` ${String(text).toLowerCase()}`)
+    .join('\n')
+
+/** A word begins after each: "Al-Rashid", "O'Neil" and "VERY_HIGH" are two. */
+const BEFORE_WORDS = [' ', '-', '_', "'", '’']
 
 /**
  * Finds a text in a record's words or at the start of its id, and words that begin so in any order:
@@ -23,10 +21,9 @@ export const searchWords = (...texts: unknown[]): string =>
 export function searchTest(text: string): (searched: Searched) => boolean {
   const sought = text.trim().toLowerCase()
   if (!sought) return () => true
-  const phrase = plain(sought)
-  const beginnings = phrase.split(/\s+/).map((word) => ` ${word}`)
+  const beginnings = sought.split(/[\s\-_'’]+/).map((word) => BEFORE_WORDS.map((mark) => mark + word))
   return ({ uuid, words }) =>
-    words.includes(phrase) ||
+    words.includes(sought) ||
     uuid.startsWith(sought) ||
-    beginnings.every((beginning) => words.includes(beginning))
+    beginnings.every((forms) => forms.some((form) => words.includes(form)))
 }

@@ -87,6 +87,12 @@ describe('a screening', () => {
       { traveler_full_name: 'Amina Al-Rashid' },
       true,
     ],
+    [
+      'by a double name stored without its hyphen',
+      { search: 'al-rashid' },
+      { traveler_full_name: 'Amina Al Rashid' },
+      true,
+    ],
     ['by a name and a stranger', { search: 'okoro tomas' }, {}, false],
     ['by the start of its id', { search: 'AB12' }, {}, true],
     ['by the middle of its id', { search: '12-9' }, {}, false],
