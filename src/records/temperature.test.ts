@@ -10,6 +10,7 @@ it.each<[string | null, number | null, boolean]>([
   ['day 2 of a fever, 38,5 °C', 38.5, true],
   ['368 C', 36.8, false],
   ['385', 38.5, true],
+  ['1004 F', 38, true],
   ['38.2, after 400 mg of paracetamol', 38.2, true],
   ['none', null, false],
   [null, null, false],

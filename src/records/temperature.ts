@@ -26,8 +26,9 @@ export function declaredCelsius(text: unknown): number | null {
   const numbers = Array.from(String(text ?? '').matchAll(/\d+(?:[.,]\d+)?/g), ([number]) =>
     Number(number.replace(',', '.')),
   )
-  const readings = numbers.flatMap((degrees) => [degrees, toCelsius(degrees, 'F')!])
-  const celsius = [...readings, ...numbers.map((degrees) => degrees / 10)].find(isPlausible)
+  const celsius = [...numbers, ...numbers.map((number) => number / 10)]
+    .flatMap((degrees) => [degrees, toCelsius(degrees, 'F')!])
+    .find(isPlausible)
   return celsius === undefined ? null : Math.round(celsius * 10) / 10
 }
 
