@@ -1,6 +1,6 @@
 import { formatCalendarDate, formatRecordTime } from '@/core/recordTime'
 import { fetchedFrom } from './period'
-import type { Fetching, Pull } from './serverRecords'
+import { comeOf, type Fetching, type Pull } from './serverRecords'
 
 /** A phrase and its values, for the screen in the officer's language and for the paper as it stands. */
 export type Remark = readonly [phrase: string, values: Record<string, string>]
@@ -41,7 +41,7 @@ export function progressOf(states: readonly Fetching[], pulls: ReadonlySet<Pull>
   if (!unfinished.length || unfinished.some((state) => !state.pulls.length)) return null
   const sum = { done: 0, of: 0 }
   for (const pull of pulls) {
-    sum.done += Math.min(pull.come ?? 0, pull.total ?? 0)
+    sum.done += comeOf(pull)
     sum.of += pull.total ?? 0
   }
   return sum.of ? sum : null

@@ -47,10 +47,11 @@ const items = (count: number, fields: object = {}) =>
     ...fields,
   }))
 
-/** The server's registers: 200 to a page. `status` may refuse a page. */
+/** The server's registers, `size` to a page. `status` may refuse a page. */
 function serverLists(
   records: (path: string) => (Record<string, unknown> & { updated_at?: string })[],
   status: (page: number, path: string) => number = () => 200,
+  size = 200,
 ) {
   const asked: Record<string, string>[] = []
   vi.stubGlobal('fetch', async (address: string) => {
@@ -66,9 +67,9 @@ function serverLists(
         (!query.updated_after || updated_at >= query.updated_after),
     )
     const data = {
-      items: found.slice((page - 1) * 200, page * 200),
+      items: found.slice((page - 1) * size, page * size),
       total: found.length,
-      pages: Math.max(1, Math.ceil(found.length / 200)),
+      pages: Math.max(1, Math.ceil(found.length / size)),
     }
     return Response.json({ success: true, data })
   })
@@ -160,12 +161,14 @@ it('counts what has come of all records until everything is there', async () => 
   serverLists(
     (path) => items(path.endsWith('/primary-records') ? 900 : 500),
     (page, path) => (page > lastPage && path.endsWith('/primary-records') ? 500 : 200),
+    // Fewer than it is asked for.
+    100,
   )
   const { report, remarks } = await openScreen(SCREENINGS, CASES)
-  expect(remarks()).toEqual(['Not complete: the server has given 900 of 1,400 records.'])
+  expect(remarks()).toEqual(['Not complete: the server has given 700 of 1,400 records.'])
   lastPage = 3
   await report.loadReport()
-  expect(remarks()).toEqual(['Not complete: the server has given 1,100 of 1,400 records.'])
+  expect(remarks()).toEqual(['Not complete: the server has given 800 of 1,400 records.'])
 })
 
 it.each([

@@ -80,6 +80,10 @@ export interface Wanted extends Days {
   onPage: () => void
 }
 
+/** How many records of a pull are here. Older builds did not count them. */
+export const comeOf = ({ page, total, come = (page - 1) * PAGE_SIZE }: Pull): number =>
+  Math.min(come, total ?? 0)
+
 export function createServerRecords<Item extends { client_uuid?: string; updated_at?: unknown }>(
   side: ServerSide<Item>,
 ) {
@@ -137,8 +141,8 @@ export function createServerRecords<Item extends { client_uuid?: string; updated
         if (pull.page === 1) pull.begun = timeOnServer(answer.items) ?? dayBefore()
         if (answer.items.length) hasRoom = (await take(answer.items)) && hasRoom
         taken.mark ??= pull.begun
+        pull.come = comeOf(pull) + answer.items.length
         pull.page += 1
-        pull.come = (pull.come ?? 0) + answer.items.length
         pull.total = answer.total
         if (answer.isLast) break
         taken.pulls[kind] = pull
