@@ -73,17 +73,17 @@ function newCopy(item: ScreeningItem): Partial<StoredScreening> {
 }
 
 /**
- * A screening is only ever voided, and that for good: whatever version the server gives it, what it says of it is
- * no older.
+ * A screening is only ever voided, and that for good: an answer that does not know of its void is old. Any other counts,
+ * whatever version the server gives it.
  */
-const newsOf = (item: ScreeningItem, { record_status, void_reason }: StoredScreening) => ({
-  ...saidOf(item),
-  record_version: undefined,
-  ...(record_status === 'VOIDED' && { record_status, void_reason }),
-})
+function withNews(stored: StoredScreening, item: ScreeningItem): StoredScreening {
+  if (stored.record_status === 'VOIDED' && item.record_status === 'COMPLETED') return stored
+  const record_version = Math.max(Number(item.record_version) || 0, stored.server_version ?? 0)
+  return takeOver(stored, { ...saidOf(item), record_version })
+}
 
 /** Takes over screenings that the server answered. Gives them as this device holds them now. */
 export const storeScreeningItems = (items: readonly ScreeningItem[]): Promise<StoredScreening[]> =>
   storeServerItems(STORES.PRIMARY_SCREENINGS, '[PR] writeServerItemsToIdb', items, (item, stored) =>
-    takeOver<StoredScreening>(stored, stored ? newsOf(item, stored) : newCopy(item)),
+    stored ? withNews(stored, item) : takeOver<StoredScreening>(null, newCopy(item)),
   )

@@ -10,6 +10,7 @@ import { dbDelete, dbGet, dbGetAll, dbPut, dbPutBatch } from '@/db/operations'
 import type { PrimaryScreening, ReferralNotification } from '@/db/recordTypes'
 import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { buildScreening, voidScreening } from '@/records/primaryScreening'
+import { storeScreeningItems } from '@/records/screeningCopy'
 import { isUpToDate } from '@/sync/recordState'
 import { NO_FILTERS, type RegisterFilters } from './filters'
 import { primaryRegister } from './primaryRegister'
@@ -383,5 +384,13 @@ describe('an upload', () => {
     voidThere(server.database, arrived()[0]!, 'Captured twice')
     await register().reload()
     expect(await stored(record)).toMatchObject({ record_status: 'VOIDED', sync_status: 'SYNCED' })
+  })
+
+  it('hears all that the server tells of a void, and nothing that is older', async () => {
+    const copy = { client_uuid: newUuid(), record_status: 'COMPLETED', can_void: true, record_version: 1 }
+    const voided = { ...copy, record_status: 'VOIDED', can_void: false, record_version: 2 }
+    const explained = { ...voided, void_reason: 'Captured twice', record_version: 3 }
+    for (const item of [copy, voided, explained, copy]) await storeScreeningItems([item])
+    expect(await dbGet(STORE, copy.client_uuid)).toMatchObject(explained)
   })
 })
