@@ -48,6 +48,8 @@ describe('the period', () => {
     const dates = (time: string) =>
       countedDates(filters({ period: 'today' }), new Date(`2026-03-31T${time}+03:00`))
     expect([dates('01:30').date_from, dates('03:30').date_from]).toEqual(['2026-03-30', '2026-03-31'])
+    const later = { period: 'custom', from: '2026-04-05', to: '2026-04-05' } as const
+    expect(countedDates(filters(later), new Date('2026-03-31'))).toMatchObject({ date_from: later.from })
   })
 })
 

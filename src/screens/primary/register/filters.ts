@@ -81,14 +81,15 @@ export const periodRange = (
 export const requestDates = (filters: RegisterFilters, now?: Date) => requestDays(periodRange(filters, now))
 
 /**
- * The days of the device's calendar: figures of all UTC days that hold a day would be those of two. Of a day that has
- * not begun in UTC the server has none yet.
+ * The days of the device's calendar: figures of all UTC days that hold a day would be those of two. While
+ * today has not begun in UTC, the server has none of it yet.
  */
 export function countedDates(filters: RegisterFilters, now = new Date()) {
   const { start, lastDay } = periodRange(filters, now)
   const utcToday = toRecordTime(now).slice(0, 10)
   const from = start && localDay(start)
-  return { date_from: from && from > utcToday ? utcToday : from, date_to: lastDay && localDay(lastDay) }
+  const isTooEarly = from === localDay(now) && from > utcToday
+  return { date_from: isTooEarly ? utcToday : from, date_to: lastDay && localDay(lastDay) }
 }
 
 /** The filters as the server's register takes them. */
