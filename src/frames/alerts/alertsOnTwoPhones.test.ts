@@ -204,7 +204,12 @@ it('judges by the server alone a closing that came too late, whatever pages come
   await ask('PATCH', `/alerts/${closed}/close`, { close_category: 'RESOLVED' })
   await ask('POST', `/alerts/${escalated}/escalate`, { to_level: 'NATIONAL', reason: 'Bleeding' })
   server.controls!.disturb({ path: `${closed}/case-file`, status: 500, body: '<h1>Error</h1>', times: 99 })
-  server.controls!.disturb({ path: `${escalated}/case-file`, body: '<h1>Welcome to the airport</h1>' })
+  for (const status of [200, 404])
+    server.controls!.disturb({
+      path: `${escalated}/case-file`,
+      status,
+      body: '<h1>Welcome to the airport</h1>',
+    })
   await mine.reconnect()
   expect(mine.left()).toBe(1)
   await mine.reconnect()

@@ -30,7 +30,7 @@ import {
   TOO_MANY,
   type AlertAnswer,
 } from './alertRequest'
-import { ALERT_LOST, isSoAlready, lost, missingNote, prepareWrite } from './beforeSending'
+import { ALERT_LOST, isSoAlready, lookAtAlert, lost, missingNote, prepareWrite } from './beforeSending'
 
 /* Carries changes to alerts to the server. Each gets one judgement: then it leaves the queue. */
 
@@ -85,9 +85,9 @@ const inTurnOf = <T>({ alert_id }: AlertWrite, send: () => Promise<T>): Promise<
   inTurn(`alert ${alert_id}`, send)
 
 /** Undefined when nobody answered. */
-async function readCaseFile({ alert_id, uid }: AlertWrite): Promise<CaseFile | null | undefined> {
-  const answer = await alertApiRequest('GET', `/alerts/${alert_id}/case-file`, { uid })
-  return isUnreachable(answer.pageStatus ?? answer.status)
+async function readCaseFile(write: AlertWrite): Promise<CaseFile | null | undefined> {
+  const answer = await lookAtAlert(write)
+  return isUnreachable(answer.status)
     ? undefined
     : ((answer.body?.data as CaseFile | null | undefined) ?? null)
 }

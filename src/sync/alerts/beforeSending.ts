@@ -237,6 +237,18 @@ function objectionTo(write: AlertWrite, file: CaseFile, all: Compared): string |
   return objections?.find(([test]) => test(all))?.[1] ?? null
 }
 
+/**
+ * What the server shows of an alert. The log-in page of a network may come with any status: an error page is the
+ * server's own where it comes again after the server was heard.
+ */
+export async function lookAtAlert({ alert_id, uid }: AlertWrite): Promise<AlertAnswer> {
+  const ask = (what: string) => alertApiRequest('GET', `/alerts${what}`, { uid })
+  const { pageStatus, ...first } = await ask(`/${alert_id}/case-file`)
+  if (!pageStatus || !(await ask('?per_page=1')).status) return first
+  const again = await ask(`/${alert_id}/case-file`)
+  return { ...again, status: again.pageStatus ?? again.status }
+}
+
 /** Where an alert has gone that a restored server has been sent again: it is among the newest then. */
 async function findAgain({ alert_uuid, uid }: AlertWrite): Promise<number | null> {
   const listed = listedIn<AlertView>(await alertApiRequest('GET', '/alerts?per_page=100', { uid }))
@@ -272,19 +284,18 @@ type Prepared =
 export async function prepareWrite(
   write: AlertWrite & Partial<Pick<QueuedAlertWrite, 'attempts'>>,
 ): Promise<Prepared> {
-  const { kind, alert_id, alert_uuid, followup_uuid, uid, seen } = write
+  const { kind, alert_id, alert_uuid, followup_uuid, seen } = write
   const followupId = followupIdOf(write)
   const isKnown =
     (!alert_uuid || isTrusted(alert_uuid, alert_id)) &&
     (!followup_uuid || !followupId || isTrusted(followup_uuid, followupId))
   if (isKnown && !seen) return { write }
 
-  const answer = await alertApiRequest('GET', `/alerts/${alert_id}/case-file`, { uid })
-  const status = answer.pageStatus ?? answer.status
-  if (isUnreachable(status)) return { answer }
+  const answer = await lookAtAlert(write)
+  if (isUnreachable(answer.status)) return { answer }
   const file = answer.ok ? (answer.body?.data as CaseFile | null | undefined) : null
   const isStranger = Boolean(alert_uuid) && isSomebodyElses(file?.alert, alert_uuid!)
-  const isMissing = Boolean(alert_uuid) && status === 404
+  const isMissing = Boolean(alert_uuid) && answer.status === 404
   if (isStranger || isMissing) {
     const id = await findAgain(write)
     if (id && id !== alert_id) {
@@ -293,7 +304,7 @@ export async function prepareWrite(
     }
   }
   if (isStranger) return { answer: await lost(write) }
-  const isShownSoon = status >= 500 && (write.attempts ?? 0) < PATIENT_LOOKS
+  const isShownSoon = answer.status >= 500 && (write.attempts ?? 0) < PATIENT_LOOKS
   if (!file) return kind === 'outcome.record' && isShownSoon ? { answer } : { write, isMissing }
   noteNumbersOf(file)
 
