@@ -289,18 +289,24 @@ it('sends a comment before a later closing, unless the server fails at it again 
   await openAlert(42).close()
   await openAlert(7).postComment('🤒')
   await openAlert(7).close()
+  await openAlert(9).addFollowup({ action_label: 'Trace', blocks_closure: true })
+  await openAlert(9).close()
   setOnline(true)
   const failure = { status: 500 }
-  answers = [failure, failure, { status: 200 }, { status: 200 }, failure]
+  const taken = { status: 200 }
+  answers = [failure, failure, failure, taken, taken, failure, taken, failure]
   await flushAlertOutbox()
   await flushAlertOutbox()
   expect(sent.map(({ path }) => path)).toEqual([
     '/alerts/42/comments',
     '/alerts/7/comments',
+    '/alerts/9/followups',
     '/alerts/42/comments',
     '/alerts/42/close',
     '/alerts/7/comments',
     '/alerts/7/close',
+    // It is to hold the alert open.
+    '/alerts/9/followups',
   ])
 })
 

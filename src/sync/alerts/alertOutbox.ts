@@ -4,6 +4,7 @@ import { DAY_MS } from '@/core/durations'
 import { isTurnedAway, isUnreachable } from '@/core/http'
 import { newUuid } from '@/core/ids'
 import { isOnline } from '@/core/online'
+import type { AlertFollowup } from '@/db/alertTypes'
 import { t } from '@/i18n/displayLanguage'
 import type { CaseFile } from '@/records/caseFile'
 import { inTurn } from '../turns'
@@ -124,11 +125,18 @@ const isGivenUp = ({ queued_at, attempts }: QueuedAlertWrite, { body }: AlertAns
 /** Then the officer's work waits until it is on again. On another officer's phone it would hold up theirs. */
 const isOwnAccountOff = ({ uid }: AlertWrite): boolean => uid === readSignedInUser().id && isTurnedAway(uid)
 
-/** The server is there, and fails at this comment again and again: what was done later goes on without it. */
+/**
+ * The server is there, and fails at this comment again and again: what was done later goes on without it. A follow-up
+ * that is to hold the alert open must come before a closing.
+ */
 const isPassedOver = (
-  { shows, last_error }: QueuedAlertWrite,
+  { shows, body, last_error }: QueuedAlertWrite,
   { status, pageStatus }: AlertAnswer,
-): boolean => !shows && last_error !== null && !isUnreachable(pageStatus ?? status)
+): boolean =>
+  !shows &&
+  !(body as AlertFollowup).blocks_closure &&
+  last_error !== null &&
+  !isUnreachable(pageStatus ?? status)
 
 type Replay = 'sent' | 'refused' | 'unheard' | 'passed over' | 'gone'
 
