@@ -19,7 +19,8 @@ const alertAt = (at: number) => ({
   risk_level: 'HIGH',
   district_code: 'Lakeside',
   created_at: hoursAgo(at + 1),
-  hours_since_creation: at + 1,
+  // A server may leave it out.
+  ...(at % 2 && { hours_since_creation: at + 1 }),
 })
 
 let asked: URLSearchParams[]
@@ -84,6 +85,14 @@ it('asks again for a page that did not come, and leaves none out', async () => {
   expect(asked.map((query) => query.get('page'))).toEqual(['1', '2', '2', '3'])
   expect(new Set(list.alerts.value.map(({ id }) => id)).size).toBe(TOTAL)
   expect([list.hasMore.value, list.extent.value]).toEqual([false, 'all'])
+  list.leave()
+})
+
+it('tells how old each alert is', async () => {
+  const list = open()
+  await settled(list)
+  for (const { id, hours_since_creation } of list.alerts.value)
+    expect(hours_since_creation).toBeCloseTo(id, 1)
   list.leave()
 })
 
