@@ -290,11 +290,12 @@ it('sends a comment before a later closing, unless the server fails at it again 
   await openAlert(7).postComment('🤒')
   await openAlert(7).close()
   await openAlert(9).addFollowup({ action_label: 'Trace', blocks_closure: true })
+  await openAlert(9).acknowledge()
   await openAlert(9).close()
   setOnline(true)
   const failure = { status: 500 }
   const taken = { status: 200 }
-  answers = [failure, failure, failure, taken, taken, failure, taken, failure]
+  answers = [failure, failure, failure, taken, taken, failure, taken, failure, taken]
   await flushAlertOutbox()
   await flushAlertOutbox()
   expect(sent.map(({ path }) => path)).toEqual([
@@ -305,8 +306,9 @@ it('sends a comment before a later closing, unless the server fails at it again 
     '/alerts/42/close',
     '/alerts/7/comments',
     '/alerts/7/close',
-    // It is to hold the alert open.
+    // It is to hold the alert open: only the closing waits for it.
     '/alerts/9/followups',
+    '/alerts/9/acknowledge',
   ])
 })
 

@@ -71,8 +71,19 @@ export async function sendOnce(write: AlertWrite, whenSent = () => {}): Promise<
   return prepared.isMissing && answer.status === 404 ? lost(write) : answer
 }
 
-const sendQueuedWrite = (write: QueuedAlertWrite): Promise<AlertAnswer> =>
-  sendOnce(write, () => void updateQueuedWrite(write.id, { was_sent: true }))
+/** A closing must not come before the follow-up that is to hold its alert open. */
+function waitsForFollowup(write: QueuedAlertWrite): boolean {
+  if (write.kind !== 'close') return false
+  const place = queue.value.findIndex(({ id }) => id === write.id)
+  return queue.value
+    .slice(0, place)
+    .some((earlier) => ofSameAlert(write)(earlier) && (earlier.body as AlertFollowup).blocks_closure)
+}
+
+const sendQueuedWrite = async (write: QueuedAlertWrite): Promise<AlertAnswer> =>
+  waitsForFollowup(write)
+    ? noAnswer('A follow-up has to arrive first')
+    : sendOnce(write, () => void updateQueuedWrite(write.id, { was_sent: true }))
 
 /** Null when the write is being sent already, in another tab. */
 async function alone<T>(id: string, send: () => Promise<T | null>): Promise<T | null> {
@@ -125,18 +136,11 @@ const isGivenUp = ({ queued_at, attempts }: QueuedAlertWrite, { body }: AlertAns
 /** Then the officer's work waits until it is on again. On another officer's phone it would hold up theirs. */
 const isOwnAccountOff = ({ uid }: AlertWrite): boolean => uid === readSignedInUser().id && isTurnedAway(uid)
 
-/**
- * The server is there, and fails at this comment again and again: what was done later goes on without it. A follow-up
- * that is to hold the alert open must come before a closing.
- */
+/** The server is there, and fails at this comment again and again: what was done later goes on without it. */
 const isPassedOver = (
-  { shows, body, last_error }: QueuedAlertWrite,
+  { shows, last_error }: QueuedAlertWrite,
   { status, pageStatus }: AlertAnswer,
-): boolean =>
-  !shows &&
-  !(body as AlertFollowup).blocks_closure &&
-  last_error !== null &&
-  !isUnreachable(pageStatus ?? status)
+): boolean => !shows && last_error !== null && !isUnreachable(pageStatus ?? status)
 
 type Replay = 'sent' | 'refused' | 'unheard' | 'passed over' | 'gone'
 
