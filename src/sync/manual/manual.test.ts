@@ -15,7 +15,7 @@ import { STORE_KEY_PATHS, STORE_NAMES } from '@/db/schema'
 import { saveCase } from '@/records/caseSave'
 import { captureScreening, voidScreening } from '@/records/primaryScreening'
 import { flushAll, getPendingCounts } from '../engine'
-import { syncAggregated } from './pushes'
+import { syncAggregated, syncSecondary } from './pushes'
 import { readLastSync, retryAllFailed, retryRecord, syncNow, syncStore } from './runs'
 import { loadStats } from './statistics'
 
@@ -212,6 +212,14 @@ describe('a run over everything', () => {
 })
 
 describe('an upload', () => {
+  it('of a case whose opener the server no longer takes goes out in the name of whoever asks for it', async () => {
+    const caseUuid = await openedCase()
+    const refusal = { success: false, message: 'No active account has this user id.' }
+    server.controls!.disturb({ path: '/sync', status: 401, body: refusal })
+    expect(await syncSecondary({ client_uuid: caseUuid }, { ...officer, id: 4 })).toBe(true)
+    expect(requests('/sync').map(({ body }) => body)).toMatchObject([{ user_id: officer.id }, { user_id: 4 }])
+  })
+
   it.each([
     [{ status: 422, body: { success: false, message: 'No such template' } }, 'No such template'],
     [{ status: 503, body: {} }, 'HTTP 503'],

@@ -40,8 +40,12 @@ export const syncPrimary: Push = async ({ client_uuid }) => resultOf(await trans
 export const syncSecondary: Push = async ({ client_uuid }, user = readSignedInUser()) => {
   try {
     const stored = await dbGet(STORES.SECONDARY_SCREENINGS, client_uuid)
-    const userId = (stored && openerOf(stored)) || Number(user.id)
-    const { outcome } = await transmitCase(client_uuid, { userId, codes: 'mapped' })
+    const send = (userId: number) => transmitCase(client_uuid, { userId, codes: 'mapped' })
+    const own = Number(user.id)
+    const opener = (stored && openerOf(stored)) || own
+    let { outcome } = await send(opener)
+    // The opener's account may be switched off by now: then it arrives in the name of whoever pressed the button.
+    if (outcome.kind === 'refused' && opener !== own) ({ outcome } = await send(own))
     if (outcome.kind === 'refused' || outcome.kind === 'unheard') return { error: outcome.why }
     return ['stored', 'current', 'followed'].includes(outcome.kind) || 'skipped'
   } catch (error) {

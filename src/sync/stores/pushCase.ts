@@ -7,7 +7,7 @@ import { notSendable, outOfScope, type PushOutcome } from './pushOutcome'
 
 const STORE = STORES.SECONDARY_SCREENINGS
 
-/** Whoever presses the button, a case goes out in the name of the officer who opened it. */
+/** In whose name a case goes out, whoever presses the button, as long as the server takes it from him. */
 export const openerOf = (record: SecondaryCase): number =>
   Number(record.opened_by_user_id || record.created_by_user_id) || 0
 
