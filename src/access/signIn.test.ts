@@ -39,6 +39,7 @@ describe('signing in', () => {
   it.each([
     ['an HTTP error that still says success', { success: true, data: officer }, 500],
     ['a plain success', { success: true, data: officer }, 200],
+    ['a yes written as a number', { success: 1, data: officer }, 200],
   ])('accepts %s', async (_name, body, status) => {
     answer(body, status)
     expect(await signInWith('amina', 'secret')).toMatchObject({

@@ -1,5 +1,6 @@
 import { hasLooked, requestJson, type ApiResponse } from '@/core/http'
 import { isOnline } from '@/core/online'
+import { isFlagSet } from '@/core/text'
 import {
   cacheOfflineCredentials,
   checkOfflineCredentials,
@@ -56,12 +57,13 @@ export async function signInWith(login: string, password: string): Promise<SignI
       headers: { 'X-Requested-With': 'XMLHttpRequest' },
       timeoutMs: SIGN_IN_TIMEOUT_MS,
     })
-    if (body && body.success !== true && ('success' in body || REFUSALS.includes(status))) {
+    const isAccepted = isFlagSet(body?.success)
+    if (body && !isAccepted && ('success' in body || REFUSALS.includes(status))) {
       // A server that is busy or broken says nothing about a password.
       if (hasLooked(status)) await forgetIfKnown(login, password)
       return { error: body.message ?? 'Login failed.', detail: refusalDetail(body.error), refused: true }
     }
-    if (body?.success === true && body.data) {
+    if (isAccepted && body?.data) {
       const outcome = openSession(body.data)
       if (!('record' in outcome)) return outcome
       await cacheOfflineCredentials(login, password, outcome.record)
