@@ -1,12 +1,14 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp, nextTick, ref, shallowRef, type App } from 'vue'
+import { areaOf } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { DAY_MS, HOUR_MS } from '@/core/durations'
 import { toRecordTime } from '@/core/recordTime'
 import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
 import type { PrimaryScreening, SecondaryCase } from '@/db/recordTypes'
 import { hasUnsentWork } from '@/db/serverCopy'
+import { takenKey } from '@/frames/register/serverChanges'
 import { remarkText } from '../reportHead'
 import type { CaseRow, ScreeningRow } from './rows'
 import { scopeTag } from './reportScope'
@@ -169,6 +171,23 @@ it('counts what has come of all records until everything is there', async () => 
   lastPage = 3
   await report.loadReport()
   expect(remarks()).toEqual(['Not complete: the server has given 800 of 1,400 records.'])
+})
+
+it('counts what has come of a report that an older build broke off', async () => {
+  const broken = { query: { date_from: daysAgo(30) }, page: 3, total: 700, begun: daysAgo(0) }
+  await dbPut('sync_batches', {
+    client_batch_uuid: takenKey('primary_screenings', officer, areaOf(readSignedInUser())),
+    since: null,
+    mark: daysAgo(0),
+    asOf: daysAgo(0),
+    pulls: { '30d': broken },
+  } as never)
+  serverLists(
+    () => items(700),
+    (page) => (page === 3 ? 500 : 200),
+  )
+  const { remarks } = await openScreen(SCREENINGS)
+  expect(remarks()).toEqual(['Not complete: the server has given 400 of 700 records.'])
 })
 
 it.each([
