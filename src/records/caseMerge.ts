@@ -78,6 +78,10 @@ const isSharedNow = ({ server_version, device_id }: SecondaryCase, { record_vers
   device_id !== getDeviceId() ||
   Boolean(server_version && record_version && server_version !== record_version)
 
+/** What a restored server would hold, had it lost nothing of what it is `known` to have had. What is there stands. */
+const withLost = (known: CaseState, there: CaseState): CaseState =>
+  merge(UNTOUCHED, { ...UNTOUCHED, ...there }, known)
+
 /**
  * Lays what the server holds of a case under what was changed here. `asked` is the case as it was stored when the
  * server was asked: null where it has been sent from another tab since, or is gone.
@@ -95,11 +99,12 @@ export function layUnder(asked: SecondaryCase, answer: ServerCaseCopy): Promise<
       if (!stored || stored.server_version !== asked.server_version) return null
       const rows = await rowsNow(transaction, caseUuid)
       const mine = stateOf(stored, rows)
-      const theirs = { ...mine, ...there }
-      // A restored server has lost what it is known to have had.
-      const known = isOlder(answer, stored)
-        ? UNTOUCHED
-        : ((stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : mine))
+      const known = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : mine)
+      // Nobody has written to it since it was last in step with this device.
+      const isOutdated = Boolean(answer.updated_at) && answer.updated_at! < (stored.synced_at ?? '')
+      const theirs = isOlder(answer, stored)
+        ? withLost(known, isOutdated ? {} : there)
+        : { ...mine, ...there }
       const base = stored.sent ? withArrived(known, stored.sent, { ...known, ...there }) : known
       const merged = merge(base, mine, theirs)
       const isWhole = SENT_LIST_NAMES.some((name) => there[name])

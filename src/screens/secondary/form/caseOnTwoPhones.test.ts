@@ -809,47 +809,57 @@ it.each(['goes on', 'only looks'])(
     const referral = refer()
     const phone = await phoneOf('poe_secondary')
     const early = await open(phone, referral)
-    await enter(phone, early, SOUND_PROFILE)
+    await enter(phone, early, { ...SOUND_PROFILE, phone_number: '0991 234 567', vehicle_reg: 'QL 1' })
     const cases = casesOf(server.database)
     const thereNow = () => cases.where('client_uuid', early.state.caseUuid!)[0]!
     const backup = structuredClone(thereNow())
+    letMinutesPass(5)
     const form = await examine(phone, referral, true)
+    await enter(phone, form, { phone_number: '0991 234 999', vehicle_reg: '' })
     letMinutesPass(60)
     server.database.write(cases.change(backup))
     if (what === 'goes on') await enter(phone, form, { closest_landmark: 'The bridge' })
     else await open(phone, referral)
     letMinutesPass(5)
     await phone(({ flushAll }) => flushAll())
+    expect(thereNow()).toMatchObject({ phone_number: '+999991234999', vehicle_reg: null })
     expect(thereNow().symptoms).toContainEqual(
       expect.objectContaining({ symptom_code: 'bleeding', is_present: 1 }),
     )
     expect(thereNow().exposures).toHaveLength(1)
     expect((await open(phone, referral)).state.symptoms.bleeding).toMatchObject({ is_present: 1 })
+    expect(await heard(phone, 'poe_secondary')).toEqual([])
   },
 )
 
-it.each(['a late answer has told', 'the server has shown nothing for a moment'])(
-  'writes over nothing of a colleague in a case of which %s',
-  async (what) => {
-    const referral = refer()
-    const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
-    const form = await examine(first, referral, true)
-    const caseUuid = form.state.caseUuid!
-    const there = () => casesOf(server.database).where('client_uuid', caseUuid)[0]!
-    const before = structuredClone(there())
-    await enter(first, form, { phone_number: '0991 234 567' })
-    if (what.startsWith('a late'))
-      await first(({ takeCaseCopy }) => takeCaseCopy(before as unknown as Parameters<typeof takeCaseCopy>[0]))
-    await enter(second, await open(second, referral), { phone_number: '0991 234 999' })
-    if (what.startsWith('the server')) {
-      network.onLine = false
-      await enter(first, form, { vehicle_reg: 'QL 1' })
-      network.onLine = true
-      server.controls!.disturb({ path: '/screening-records', status: 404 })
-      await first(({ reopenIfLost }) => reopenIfLost(caseUuid))
-    }
+it.each([
+  'a late answer has told',
+  'the server has been restored',
+  'the server has shown nothing for a moment',
+])('writes over nothing of a colleague in a case of which %s', async (what) => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const form = await examine(first, referral, true)
+  const caseUuid = form.state.caseUuid!
+  const cases = casesOf(server.database)
+  const there = () => cases.where('client_uuid', caseUuid)[0]!
+  const before = structuredClone(there())
+  await enter(first, form, { phone_number: '0991 234 567', vehicle_reg: 'QL 1' })
+  if (what.startsWith('a late'))
+    await first(({ takeCaseCopy }) => takeCaseCopy(before as unknown as Parameters<typeof takeCaseCopy>[0]))
+  if (what.endsWith('restored')) server.database.write(cases.change({ ...before, record_version: 1 }))
+  await enter(second, await open(second, referral), { phone_number: '0991 234 999' })
+  if (what.endsWith('restored')) await open(first, referral)
+  if (what.endsWith('moment')) {
+    network.onLine = false
+    await enter(first, form, { closest_landmark: 'The bridge' })
+    network.onLine = true
+    server.controls!.disturb({ path: '/screening-records', status: 404 })
+    await first(({ reopenIfLost }) => reopenIfLost(caseUuid))
+  }
+  for (const _upload of [1, 2]) {
     letMinutesPass(5)
     await first(({ flushAll }) => flushAll())
-    expect(there()).toMatchObject({ phone_number: '+999991234999' })
-  },
-)
+  }
+  expect(there()).toMatchObject({ phone_number: '+999991234999', vehicle_reg: 'QL 1' })
+})
