@@ -166,7 +166,7 @@ async function layOver(
   const there = stateOf(first, rows)
   const mine = stateOf(own, await rowsNow(transaction, own.client_uuid))
   const base = (own.base as CaseState | null) ?? UNTOUCHED
-  const merged = merge(base, mine, there)
+  const merged = merge(base, mine, withLost(base, there))
   const changed = {
     ...first,
     ...AS_EDITED,

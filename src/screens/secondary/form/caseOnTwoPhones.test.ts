@@ -863,3 +863,24 @@ it.each([
   }
   expect(there()).toMatchObject({ phone_number: '+999991234999', vehicle_reg: 'QL 1' })
 })
+
+it('brings what a restored server has lost into the case that a colleague has opened there since', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const lost = await examine(first, referral, true)
+  await enter(first, lost, { phone_number: '0991 234 567' })
+  const cases = casesOf(server.database)
+  const [there] = cases.where('client_uuid', lost.state.caseUuid!)
+  const [stranger] = referralsOf(server.database).where('client_uuid', refer())
+  server.database.write(cases.change({ ...there!, client_uuid: 'a stranger', referral_id: stranger!.id }))
+  const form = await examine(second, referral, false)
+  await enter(second, form, { phone_number: '0991 234 999' })
+  network.onLine = false
+  await enter(first, lost, { closest_landmark: 'The bridge' })
+  network.onLine = true
+  letMinutesPass(5)
+  await first(({ flushAll }) => flushAll())
+  const [held] = cases.where('client_uuid', form.state.caseUuid!)
+  expect(held).toMatchObject({ closest_landmark: 'The bridge', phone_number: '+999991234999' })
+  expect(held!.symptoms).toContainEqual(expect.objectContaining({ symptom_code: 'bleeding', is_present: 1 }))
+})
