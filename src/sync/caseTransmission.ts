@@ -202,11 +202,7 @@ async function openOnServer(
   // Should the answer get lost, colleagues may have worked on the case before it is opened here again.
   const isOpenedAgain = Boolean(sent.sent)
   // A new one holds nothing of what was lost.
-  await patchRecord(STORE, client_uuid, null, (stored) => ({
-    ...stored,
-    base: undefined,
-    sent: stored.sent ?? UNTOUCHED,
-  }))
+  await patchRecord(STORE, client_uuid, null, (stored) => ({ ...stored, sent: UNTOUCHED }))
   const body = { ...buildCaseHeaderBody(sent, userId), ...beside?.header }
   const post = async () => {
     const result = await postSyncJson<CaseAnswer>('/secondary-screenings', body)

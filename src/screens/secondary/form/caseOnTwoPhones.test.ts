@@ -856,6 +856,9 @@ it.each([
     network.onLine = true
     server.controls!.disturb({ path: '/screening-records', status: 404 })
     await first(({ reopenIfLost }) => reopenIfLost(caseUuid))
+    // Nor does it take the case when it is opened again.
+    server.controls!.disturb({ path: '/by-notification', status: 500 })
+    server.controls!.disturb({ path: '/secondary-screenings', method: 'POST', status: 503 })
   }
   for (const _upload of [1, 2]) {
     letMinutesPass(5)
