@@ -81,9 +81,13 @@ describe('an upload', () => {
   it('that ends after a later one does not take the success back', async () => {
     const first = (await markAttempting(STORE, (await stored())!))!
     const second = (await markAttempting(STORE, first))!
-    await markSynced(STORE, second, { id: 9 })
-    await markSynced(STORE, first, { id: 9 })
-    expect(await stored()).toMatchObject({ sync_status: 'SYNCED', last_synced_record_version: 3 })
+    await markSynced(STORE, second, { id: 9, server_version: 7 })
+    await markSynced(STORE, first, { id: 9, server_version: 6 })
+    expect(await stored()).toMatchObject({
+      sync_status: 'SYNCED',
+      last_synced_record_version: 3,
+      server_version: 7,
+    })
   })
 
   it("leaves another uploader's success alone when it fails late", async () => {

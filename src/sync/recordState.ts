@@ -114,7 +114,7 @@ export async function markAttempting<S extends SyncedStore>(
 export async function markSynced<S extends SyncedStore>(
   store: S,
   sent: StoreRecord<S>,
-  { base, ...extra }: Partial<StoreRecord<S>> = {},
+  { base, server_version = versionOf(sent), ...extra }: Partial<StoreRecord<S>> = {},
 ): Promise<StoreRecord<S> | null> {
   const now = serverNow()
   const sentVersion = versionOf(sent)
@@ -135,7 +135,7 @@ export async function markSynced<S extends SyncedStore>(
       last_sync_error: null,
       _4xx_streak: 0,
       last_synced_record_version: sentVersion,
-      server_version: extra.server_version ?? sentVersion,
+      server_version,
       record_version: versionOf(stored),
       synced_at: now,
       updated_at: now,
