@@ -1,5 +1,5 @@
 import { codeText } from '@/core/text'
-import { changedFields, isSame, merge } from '@/db/merge'
+import { changedFields, isSame } from '@/db/merge'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { hasUnsentWork } from '@/db/serverCopy'
 import type { ServerCaseCopy } from './caseCopy'
@@ -59,17 +59,16 @@ export function leftOut(
   const saved = stateOf(stored, rows)
   const base = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : saved)
   const drafts = Object.values(stored.form_draft ?? {}) as { from?: object | null; to?: object }[]
-  // What was typed lies on top of what was saved.
-  const own = drafts
+  const typed = drafts
     .filter(({ to }) => to)
-    .reduce<CaseState>(
-      (held, { from, to }) => merge(stateInForm(from ?? null), stateInForm(to!), held),
-      saved,
-    )
+    .map(({ from, to }) => [stateInForm(from ?? null), stateInForm(to!)] as const)
   const left: Record<string, string> = {}
-  for (const field of changedFields(base, own)) {
-    const text = isUnread(field) ? '' : textOf(field, base, own, there)
-    if (text && text !== 'UNKNOWN') left[field] = text
-  }
+  for (const [was, own] of [[base, saved] as const, ...typed])
+    for (const field of changedFields(was, own)) {
+      const text = isUnread(field) ? '' : textOf(field, was, own, there)
+      if (!text || text === 'UNKNOWN') continue
+      // What was typed in a list takes nothing back that was saved in it.
+      left[field] = field in CASE_LISTS && left[field] ? `${left[field]}, ${text}` : text
+    }
   return left
 }

@@ -704,7 +704,7 @@ it('leaves what a colleague finished without on the phone, to be read', async ()
   const typed = 'RODENT_EXPOSURE'
   await second(async () => {
     late.state.profile.closest_landmark = 'The bridge'
-    late.state.exposures[typed] = { exposure_code: typed, response: 'YES', details: null }
+    late.state.exposures = { [typed]: { exposure_code: typed, response: 'YES', details: null } }
     await late.keepDraft()
   })
   network.onLine = true
