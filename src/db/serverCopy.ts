@@ -14,7 +14,8 @@ import { versionOf } from './recordVersion'
  * - An edit of a case or an account puts into `base` what the server held until then, unless one is there already.
  * - An attempt reads a case first, lays that under what was changed here and makes it the new `base`. What goes out then
  *   is kept as `sent`: should the answer get lost, the next look shows what of it has arrived.
- * - A success makes the version that went out `last_synced_record_version` and `server_version`; `base` and `sent` go.
+ * - A success makes the version that went out `last_synced_record_version`, and `server_version` where the server tells
+ *   none of its own; `base` and `sent` go.
  *   Where it was edited meanwhile, what has arrived becomes the `base`.
  * - A refusal, or no answer, leaves the others as they are.
  * - The server's news become the record where nothing waits here, and `server_version` is theirs. Otherwise they go under
@@ -68,15 +69,6 @@ const OWN_FIELDS: readonly string[] = [
   'sent',
 ]
 
-/**
- * Whether an answer tells less than the server is known to have had: it was asked before this device's last upload, or
- * has been restored from a backup.
- */
-export const isOlder = (
-  answer: { record_version?: unknown },
-  stored: SyncFields | null | undefined,
-): boolean => (Number(answer.record_version) || Infinity) < (stored?.server_version ?? 0)
-
 /** What the server is known to hold of a record; null where it has never had it. */
 export function baseOf(stored: SyncFields): object | null {
   if (hasUnsentWork(stored)) return stored.base ?? null
@@ -94,8 +86,9 @@ export function takeOver<T extends SyncFields>(stored: T | null | undefined, ans
   const isUnsent = hasUnsentWork(stored)
   const known = (isUnsent ? stored.base : stored) as Partial<T> | null | undefined
   if (!known) return stored
-  if (isOlder(answer, stored)) return stored
   const version = Number(answer.record_version) || 0
+  // Asked for before this device's last upload, it tells of an older state.
+  if (version && version < (stored.server_version ?? 0)) return stored
   const said = Object.fromEntries(
     Object.entries(answer).filter(([field, value]) => value !== undefined && !OWN_FIELDS.includes(field)),
   ) as Partial<T>

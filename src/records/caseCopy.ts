@@ -83,6 +83,13 @@ const isNews = (item: Pick<CaseItem, 'record_version' | 'case_status'>, stored: 
   (Number(item.record_version) || 0) > (stored.server_version ?? stored.last_synced_record_version ?? 0) ||
   (isFinished(item) && !isFinished(stored))
 
+/**
+ * Whether an answer tells less than the server has told before: it has been restored from a backup, or was asked before
+ * this device's last upload.
+ */
+export const isRestored = (answer: Pick<CaseItem, 'record_version'>, { told_version }: SecondaryCase) =>
+  (Number(answer.record_version) || Infinity) < (told_version ?? 0)
+
 /** What a case hangs on: the names that this device knows stay. */
 function linksOf(item: CaseItem, stored: StoredCase | undefined) {
   const nameIn = (field: 'notification_id' | 'primary_screening_id') =>
@@ -100,6 +107,7 @@ function saidOf(item: CaseItem, stored: StoredCase | undefined): Partial<StoredC
     ...Object.fromEntries(PLACE_CODES.map((code) => [code, item[code] || undefined])),
     ...linksOf(item, stored),
     server_id: item.id ?? undefined,
+    told_version: Number(item.record_version) || undefined,
     followup_required: flagOf(item.followup_required),
     emergency_signs_present: flagOf(item.emergency_signs_present),
   }

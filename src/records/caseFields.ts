@@ -19,6 +19,7 @@ type Entered = Exclude<
   | 'is_partial'
   | 'saved_by_user_ids'
   | 'is_shared'
+  | 'told_version'
   | 'form_draft'
   | 'left_out'
 >

@@ -6,9 +6,9 @@ import { getDeviceId } from '@/db/device'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES } from '@/db/schema'
-import { asServerCopy, hasUnsentWork, isOlder } from '@/db/serverCopy'
+import { asServerCopy, hasUnsentWork } from '@/db/serverCopy'
 import { riskWeight } from './alertRules'
-import type { ServerCaseCopy } from './caseCopy'
+import { isRestored, type ServerCaseCopy } from './caseCopy'
 import { CASE_FIELDS, CASE_ROW_STORES } from './caseFields'
 import { isFinished } from './caseOutcome'
 import { replaceList } from './caseRows'
@@ -102,7 +102,7 @@ export function layUnder(asked: SecondaryCase, answer: ServerCaseCopy): Promise<
       const known = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : mine)
       // Nobody has written to it since it was last in step with this device.
       const isOutdated = Boolean(answer.updated_at) && answer.updated_at! < (stored.synced_at ?? '')
-      const theirs = isOlder(answer, stored)
+      const theirs = isRestored(answer, stored)
         ? withLost(known, isOutdated ? {} : there)
         : { ...mine, ...there }
       const base = stored.sent ? withArrived(known, stored.sent, { ...known, ...there }) : known
@@ -116,6 +116,7 @@ export function layUnder(asked: SecondaryCase, answer: ServerCaseCopy): Promise<
           base: { ...base, ...there },
           sent: merged,
           is_partial: (stored.is_partial && !isWhole) || undefined,
+          told_version: Number(answer.record_version) || stored.told_version,
           is_shared: stored.is_shared || isSharedNow(stored, answer) || undefined,
           record_version: Math.max(versionOf(stored), (Number(answer.record_version) || 0) + 1),
         },

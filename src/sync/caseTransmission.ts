@@ -297,7 +297,7 @@ async function goAbove({ client_uuid }: SecondaryCase, version: number): Promise
 interface Arrived {
   id: ServerNumber
   /** Some servers count on their own. */
-  server_version: number | undefined
+  told_version: number | undefined
   state: Required<CaseState>
   keptBack: string[]
 }
@@ -305,7 +305,7 @@ interface Arrived {
 /** The server has taken what was sent. */
 async function settleArrived(
   sent: SecondaryCase,
-  { id, server_version, state, keptBack }: Arrived,
+  { id, told_version, state, keptBack }: Arrived,
   isFirstTry: boolean,
 ): Promise<CaseUploadOutcome | Retry> {
   // Somebody else may have read the case before this, and written after it. Over an ending nobody can.
@@ -316,7 +316,14 @@ async function settleArrived(
   if (now?.kind === 'there' && isWrittenOver(sent, now.data))
     return { kind: 'retry', outcome: { kind: 'stale', version: versionOf(sent) } }
   if (keptBack.length) return keepLists(sent, state, keptBack)
-  await markSynced(STORE, sent, { id, server_id: id, server_version, base: state, sync_attempt_count: 0 })
+  await markSynced(STORE, sent, {
+    id,
+    server_id: id,
+    server_version: told_version,
+    told_version,
+    base: state,
+    sync_attempt_count: 0,
+  })
   emitSyncEvent('secondary-phase2', { client_uuid: sent.client_uuid, server_id: id })
   return { kind: 'stored' }
 }
@@ -347,8 +354,8 @@ async function sendWhole(
   if (outcome.kind === 'stored') {
     const version = staleAt(result)
     if (version !== null) return goAbove(sent, version)
-    const server_version = Number(result.body?.data?.record_version) || undefined
-    const arrived = { id: outcome.id, server_version, state: stateOf(sent, payload), keptBack }
+    const told_version = Number(result.body?.data?.record_version) || undefined
+    const arrived = { id: outcome.id, told_version, state: stateOf(sent, payload), keptBack }
     return settleArrived(sent, arrived, isFirstTry)
   }
   // Where that step got lost, a refusal is no judgement of the case.

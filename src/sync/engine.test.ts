@@ -255,6 +255,18 @@ it('hears what a colleague did to a case also from a server that counts versions
   expect(await caseNow(record.client_uuid)).toMatchObject({ phone_number: '+1', server_version: 2 })
 })
 
+it('takes no server for a restored one that has told no version of a case', async () => {
+  const record = await openCase(await capture())
+  await saveCase({ held: await caseNow(record.client_uuid), fields: { phone_number: '+1' } })
+  await flushAll()
+  await dbPut('secondary_screenings', { ...(await caseNow(record.client_uuid)), told_version: undefined })
+  const cases = casesOf(server.database)
+  const news = { phone_number: null, record_version: 1 }
+  server.database.write(cases.change({ ...cases.where('client_uuid', record.client_uuid)[0]!, ...news }))
+  await refreshCase(record.client_uuid)
+  expect(await caseNow(record.client_uuid)).toMatchObject({ sync_status: 'SYNCED' })
+})
+
 it('sends a screening that was late before its case', async () => {
   const record = await openCase(await capture())
   controls().disturb({ path: '/primary-screenings', drop: 'before' })

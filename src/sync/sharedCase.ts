@@ -2,8 +2,8 @@ import { foundSince } from '@/db/merge'
 import { dbGet, dbGetByIndex } from '@/db/operations'
 import type { CaseStatus, SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
-import { hasUnsentWork, isOlder, serverIdOf } from '@/db/serverCopy'
-import { storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
+import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
+import { isRestored, storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
 import { CASE_LISTS } from '@/records/caseFields'
 import { joinCases, layUnder, type LaidCase } from '@/records/caseMerge'
 import { isFinished } from '@/records/caseOutcome'
@@ -63,7 +63,7 @@ export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string):
     return noteOvertaken(before)
   }
   // A restored server gets back what it has lost of an officer's work here. A late answer looks the same and harms nobody.
-  if (before?.saved_by_user_ids && isOlder(copy, before)) await sendCaseAgain(caseUuid)
+  if (before?.saved_by_user_ids && isRestored(copy, before)) await sendCaseAgain(caseUuid)
   const [symptoms, exposures] = await Promise.all(
     [CASE_LISTS.symptoms, CASE_LISTS.exposures].map((store) =>
       dbGetByIndex(store, 'secondary_screening_id', caseUuid),
