@@ -205,6 +205,8 @@ export interface SecondaryCase extends RecordEnvelope {
   is_shared?: boolean
   /** The version that the server itself has told last. Where it told none, `server_version` is this device's own. */
   told_version?: number
+  /** The `updated_at` with which the server showed the case before the last upload: by the server's own clock. */
+  shown_since?: RecordTime | null
   /** Who has changed the case on this device, the last one at the end; it stays on this device. */
   saved_by_user_ids?: number[]
   /** What the case form held when it was left, by the officer's id; it stays on this device. */

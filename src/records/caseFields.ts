@@ -20,6 +20,7 @@ type Entered = Exclude<
   | 'saved_by_user_ids'
   | 'is_shared'
   | 'told_version'
+  | 'shown_since'
   | 'form_draft'
   | 'left_out'
 >

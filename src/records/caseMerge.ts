@@ -100,8 +100,8 @@ export function layUnder(asked: SecondaryCase, answer: ServerCaseCopy): Promise<
       const rows = await rowsNow(transaction, caseUuid)
       const mine = stateOf(stored, rows)
       const known = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : mine)
-      // Nobody has written to it since it was last in step with this device.
-      const isOutdated = Boolean(answer.updated_at) && answer.updated_at! < (stored.synced_at ?? '')
+      // Nobody has written to it since it was last shown here whole.
+      const isOutdated = Boolean(answer.updated_at) && answer.updated_at! <= (stored.shown_since ?? '')
       const theirs = isRestored(answer, stored)
         ? withLost(known, isOutdated ? {} : there)
         : { ...mine, ...there }
@@ -117,6 +117,7 @@ export function layUnder(asked: SecondaryCase, answer: ServerCaseCopy): Promise<
           sent: merged,
           is_partial: (stored.is_partial && !isWhole) || undefined,
           told_version: Number(answer.record_version) || stored.told_version,
+          shown_since: answer.updated_at ?? stored.shown_since,
           is_shared: stored.is_shared || isSharedNow(stored, answer) || undefined,
           record_version: Math.max(versionOf(stored), (Number(answer.record_version) || 0) + 1),
         },

@@ -835,6 +835,7 @@ it.each(['goes on', 'only looks'])(
 it.each([
   'a late answer has told',
   'the server has been restored',
+  'the server has been restored, on a phone that was two hours ahead',
   'the server has shown nothing for a moment',
 ])('writes over nothing of a colleague in a case of which %s', async (what) => {
   const referral = refer()
@@ -844,12 +845,14 @@ it.each([
   const cases = casesOf(server.database)
   const there = () => cases.where('client_uuid', caseUuid)[0]!
   const before = structuredClone(there())
+  if (what.endsWith('ahead')) letMinutesPass(120)
   await enter(first, form, { phone_number: '0991 234 567', vehicle_reg: 'QL 1' })
+  letMinutesPass(what.endsWith('ahead') ? -119 : 1)
   if (what.startsWith('a late'))
     await first(({ takeCaseCopy }) => takeCaseCopy(before as unknown as Parameters<typeof takeCaseCopy>[0]))
-  if (what.endsWith('restored')) server.database.write(cases.change({ ...before, record_version: 1 }))
+  if (what.includes('restored')) server.database.write(cases.change({ ...before, record_version: 1 }))
   await enter(second, await open(second, referral), { phone_number: '0991 234 999' })
-  if (what.endsWith('restored')) await open(first, referral)
+  if (what.includes('restored')) await open(first, referral)
   if (what.endsWith('moment')) {
     network.onLine = false
     await enter(first, form, { closest_landmark: 'The bridge' })
