@@ -2,7 +2,7 @@ import { seenBy } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { serverSaid, type RequestResult } from '@/core/http'
 import { isFlagSet } from '@/core/text'
-import { changedFields } from '@/db/merge'
+import { changedFields, merge } from '@/db/merge'
 import { dbGet } from '@/db/operations'
 import type { CaseStatus, SecondaryCase } from '@/db/recordTypes'
 import { versionOf } from '@/db/recordVersion'
@@ -201,8 +201,11 @@ async function openOnServer(
   const { client_uuid } = sent
   // Should the answer get lost, colleagues may have worked on the case before it is opened here again.
   const isOpenedAgain = Boolean(sent.sent)
-  // A new one holds nothing of what was lost.
-  await patchRecord(STORE, client_uuid, null, (stored) => ({ ...stored, sent: UNTOUCHED }))
+  // A new one holds nothing of what was lost. One that is there after all may have what went out last.
+  await patchRecord(STORE, client_uuid, null, (stored) => ({
+    ...stored,
+    sent: merge(stored.base, stored.sent ?? UNTOUCHED, UNTOUCHED),
+  }))
   const body = { ...buildCaseHeaderBody(sent, userId), ...beside?.header }
   const post = async () => {
     const result = await postSyncJson<CaseAnswer>('/secondary-screenings', body)

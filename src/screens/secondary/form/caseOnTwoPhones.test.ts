@@ -344,7 +344,7 @@ it('tells of an ending to an officer who first saved while the server was asked 
   expect(await heard(second, 'poe_admin')).toMatchObject([{ kind: 'overtaken' }])
 })
 
-it('lets nothing come back that was cleared after an upload whose answer got lost', async () => {
+it.each(['', ' and a false 404'])('lets nothing cleared come back after a lost answer%s', async (trouble) => {
   const phone = await phoneOf('poe_secondary')
   const form = await examine(phone, refer(), true)
   const { profile } = form.state
@@ -360,7 +360,15 @@ it('lets nothing come back that was cleared after an upload whose answer got los
   await save(false)
   Object.assign(form.state, { travelCountries: [] })
   profile.phone_number = ''
+  if (trouble) {
+    server.controls!.disturb({ path: '/screening-records', status: 404 })
+    await phone(({ reopenIfLost }) => reopenIfLost(form.state.caseUuid!))
+    server.controls!.disturb({ path: '/by-notification', status: 500 })
+    server.controls!.disturb({ path: '/secondary-screenings', method: 'POST', status: 503 })
+  }
   await save(true)
+  letMinutesPass(5)
+  if (trouble) await phone(({ flushAll }) => flushAll())
   const [there] = casesOf(server.database).where('client_uuid', form.state.caseUuid!)
   expect(there).toMatchObject({ phone_number: null, travel_countries: [] })
   expect(form.state).toMatchObject({ profile: { phone_number: '' }, travelCountries: [] })
