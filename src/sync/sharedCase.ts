@@ -1,3 +1,4 @@
+import { APP_CONFIG } from '@/core/appConfig'
 import { foundSince } from '@/db/merge'
 import { dbGet, dbGetByIndex } from '@/db/operations'
 import type { CaseStatus, SecondaryCase } from '@/db/recordTypes'
@@ -14,7 +15,7 @@ import { draftersOf, noteForOfficer, noteFound, noteOvertaken, officerOf } from 
 import { readCaseThere } from './caseOnServer'
 import { emitSyncEvent } from './events'
 import { answered, isUpToDate, patchRecord } from './recordState'
-import { serverNow } from './serverTime'
+import { parseServerTime, serverClock, serverNow } from './serverTime'
 import { inTurn } from './turns'
 
 /*
@@ -54,6 +55,10 @@ export const refreshCase = (caseUuid: string): Promise<SecondaryCase | null> =>
     return dbGet(STORE, caseUuid)
   })
 
+/** An upload may have overtaken the look whose answer comes now: that tells of an older state too. */
+const isJustSent = ({ synced_at }: SecondaryCase): boolean =>
+  Math.abs(serverClock() - (parseServerTime(synced_at)?.getTime() ?? 0)) < APP_CONFIG.SYNC_TIMEOUT_MS
+
 /** Takes over what others did to a case of which nothing waits here, and tells whose entries gave way to that. */
 export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string): Promise<void> {
   const { client_uuid: caseUuid } = copy
@@ -62,8 +67,9 @@ export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string):
     await followEnding(caseUuid, copy)
     return noteOvertaken(before)
   }
-  // A restored server gets back what it has lost of an officer's work here. A late answer looks the same and harms nobody.
-  if (before?.saved_by_user_ids && isRestored(copy, before)) await sendCaseAgain(caseUuid)
+  // A restored server gets back what it has lost of an officer's work here.
+  if (before?.saved_by_user_ids && isRestored(copy, before) && !isJustSent(before))
+    await sendCaseAgain(caseUuid)
   const [symptoms, exposures] = await Promise.all(
     [CASE_LISTS.symptoms, CASE_LISTS.exposures].map((store) =>
       dbGetByIndex(store, 'secondary_screening_id', caseUuid),
