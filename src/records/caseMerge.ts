@@ -96,7 +96,11 @@ export function layUnder(asked: SecondaryCase, answer: ServerCaseCopy): Promise<
     'The case was not brought up to date',
     async (transaction) => {
       const stored = await transaction.get(CASES, caseUuid)
-      if (!stored || stored.server_version !== asked.server_version) return null
+      // Some servers tell the same version for ever.
+      const isSentSince = (['server_version', 'last_synced_record_version'] as const).some(
+        (version) => stored?.[version] !== asked[version],
+      )
+      if (!stored || isSentSince) return null
       const rows = await rowsNow(transaction, caseUuid)
       const mine = stateOf(stored, rows)
       const known = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : mine)

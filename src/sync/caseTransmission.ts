@@ -324,6 +324,8 @@ async function settleArrived(
     server_id: id,
     server_version: told_version,
     told_version,
+    // The version of a server that counts on its own does not show who wrote in between: the next upload looks.
+    is_shared: sent.is_shared || (told_version ?? versionOf(sent)) !== versionOf(sent) || undefined,
     base: state,
     sync_attempt_count: 0,
   })

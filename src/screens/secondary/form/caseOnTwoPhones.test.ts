@@ -531,6 +531,36 @@ it('writes over nothing of a colleague in a case that is opened again, since the
   expect(there).toMatchObject({ closest_landmark: 'The bridge', vehicle_reg: 'QL 123' })
 })
 
+it('notices that a colleague wrote over an entry also where the server tells version 1 for ever', async () => {
+  const send = globalThis.fetch
+  let colleagueWrites: (() => void) | undefined
+  vi.stubGlobal('fetch', async (address: string, request: RequestInit) => {
+    const answer = await send(address, request)
+    const text = (await answer.text()).replace(/"record_version":\d+/g, '"record_version":1')
+    if (address.endsWith('/sync')) {
+      colleagueWrites?.()
+      colleagueWrites = undefined
+    }
+    return new Response(text, { status: answer.status })
+  })
+  const phone = await phoneOf('poe_secondary')
+  const form = await examine(phone, refer(), true)
+  const cases = casesOf(server.database)
+  const there = () => cases.where('client_uuid', form.state.caseUuid!)[0]!
+  letMinutesPass(5)
+  // He has read the case before this entry arrives.
+  const read = structuredClone(there())
+  colleagueWrites = () => {
+    const { record_version } = there()
+    server.database.write(cases.change({ ...read, next_of_kin_name: 'Ann', record_version }))
+  }
+  await enter(phone, form, { phone_number: '0991 234 567' })
+  letMinutesPass(5)
+  await phone(({ flushAll }) => flushAll())
+  vi.stubGlobal('fetch', send)
+  expect(there()).toMatchObject({ phone_number: '+999991234567', next_of_kin_name: 'Ann' })
+})
+
 it('lays no saved entry over what a colleague has made of it since', async () => {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
