@@ -13,6 +13,9 @@ export function toCelsius(value: unknown, unit?: unknown): number | null {
     : degrees
 }
 
+/** To one decimal, as thermometers show it. */
+export const toFahrenheit = (celsius: number): number => Math.round(celsius * 18 + 320) / 10
+
 /** What a thermometer can show of a living person; a reading beyond it is a slip. */
 export const PLAUSIBLE_C = { lowest: 25, highest: 45 }
 export const isPlausible = (celsius: number): boolean =>

@@ -179,9 +179,9 @@ async function update(attempted: LocalUserRecord): Promise<AccountOutcome> {
   const listed = await followAccounts()
   if (!listed) return settle(attempted, { kind: 'unheard', why: 'The server did not answer', failure: null })
   const sent = await dbGet(STORE, client_uuid)
+  const id = sent && accountNumber(sent)
   // Its number may be somebody else's by now.
-  if (!sent || accountNumber(sent) === null) return lose(attempted)
-  const id = accountNumber(sent)!
+  if (!id) return lose(attempted)
   const changes = changesOf(sent)
   const password = sent.awaits_password ? passwords.get(client_uuid) : undefined
   const isSwitch = !password && changes.join() === 'is_active'

@@ -1,8 +1,8 @@
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { requestJson, serverSaid, type RequestOptions, type RequestResult } from '@/core/http'
-import { isFlagSet } from '@/core/text'
 import type { PassSummary, SelfScreeningRecord } from '@/db/selfScreeningRecord'
+import { flagOf } from '@/records/storeItems'
 import { upper, type Enrichment } from './passRules'
 
 const timeoutMs = APP_CONFIG.SYNC_TIMEOUT_MS
@@ -45,7 +45,7 @@ export const readFlags = <T extends object>(answered: T): T =>
   Object.fromEntries(
     Object.entries(answered).map(([name, value]) => [
       name,
-      FLAGS.includes(name) && value !== null ? Number(isFlagSet(value)) : value,
+      FLAGS.includes(name) && value !== null ? flagOf(value) : value,
     ]),
   ) as T
 

@@ -68,7 +68,7 @@ export function clinicalPicture(open: ScoredCase) {
     syndrome: open.syndrome_classification || null,
     /** Codes of the present symptoms, in capitals. */
     symptoms: (open.symptoms ?? [])
-      .filter(({ is_present }) => is_present === true || is_present === 1 || is_present === '1')
+      .filter(({ is_present }) => isFlagSet(is_present))
       .map(({ symptom_code }) => (symptom_code ?? '').toUpperCase()),
     exposures,
     positive,
