@@ -66,6 +66,19 @@ test("on a shared phone Back leads home, not to the last officer's screens", asy
   await expect(page.getByRole('button', { name: 'Start screening' })).toBeVisible()
 })
 
+test('after a reload Back leads on through the screens before, and buttons open theirs', async ({ page }) => {
+  await openAs(page, 'poe_primary')
+  await page.getByRole('button', { name: 'Start screening' }).click()
+  const question = page.getByText('Symptoms present?')
+  await expect(question).toBeVisible()
+  await page.reload()
+  await expect(question).toBeVisible()
+  await page.goBack()
+  await page.getByRole('button', { name: 'Start screening' }).click()
+  await expect(question).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Start screening' })).toBeHidden()
+})
+
 test('where the officer before has forgotten his PIN, the next one comes back to his own welcome', async ({
   page,
 }) => {

@@ -1,4 +1,4 @@
-import { createRouter, createWebHistory } from '@ionic/vue-router'
+import { createRouter } from '@ionic/vue-router'
 import { isNavigationFailure, NavigationFailureType } from 'vue-router'
 import { messageOf } from '@/core/errors'
 import { isOnline } from '@/core/online'
@@ -6,11 +6,12 @@ import { t } from '@/i18n/displayLanguage'
 import { presentToast } from '@/ui/toast'
 import { routeGuard } from './guard'
 import { signEntry, signNewEntry } from './historyEntries'
+import { historyForKit } from './historyForKit'
 import { ROUTES } from './routes'
 
 const NOTICE_MS = 8000
 
-export const router = createRouter({ history: createWebHistory('/'), routes: [...ROUTES] })
+export const router = createRouter({ history: historyForKit(), routes: [...ROUTES] })
 signNewEntry()
 router.beforeEach(routeGuard)
 router.afterEach((_to, _from, failure) => {

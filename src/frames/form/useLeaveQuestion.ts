@@ -1,4 +1,4 @@
-import { alertController, useIonRouter } from '@ionic/vue'
+import { alertController } from '@ionic/vue'
 import { useRouter } from 'vue-router'
 import { readSignedInUser } from '@/access/session'
 import { t } from '@/i18n/displayLanguage'
@@ -24,14 +24,14 @@ export function useLeaveQuestion(
   question = discardQuestion,
 ): void {
   const router = useRouter()
-  const ionRouter = useIonRouter()
+  const { history } = router.options
 
   useWhileShown(() => {
     let isAsking = false
     let mayLeave = false
     let steps = 0
 
-    const unlisten = router.options.history.listen((_to, _from, { delta }) => void (steps = delta))
+    const unlisten = history.listen((_to, _from, { delta }) => void (steps = delta))
     const unguard = router.beforeEach((to, from) => {
       const back = steps
       steps = 0
@@ -41,7 +41,7 @@ export function useLeaveQuestion(
       else void ask(() => (back ? router.go(back) : void go(to.fullPath)))
       return false
     })
-    const go = (path: string) => (ionRouter.canGoBack() ? router.push(path) : router.replace(path))
+    const go = (path: string) => (history.state.back ? router.push(path) : router.replace(path))
 
     async function ask(leave: () => void): Promise<void> {
       isAsking = true
