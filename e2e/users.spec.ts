@@ -5,7 +5,9 @@ test('an account made offline arrives with its password, and a refused one is co
   context,
 }) => {
   const username = `ada.ferrow.${Date.now()}`
-  await openAs(page, 'national_admin', '/Users')
+  await openAs(page, 'national_admin')
+  await page.getByRole('button', { name: 'Menu' }).click()
+  await page.getByRole('navigation', { name: 'Application navigation' }).getByText('Manage Users').click()
   await page.getByRole('button', { name: 'Add user', exact: true }).click()
   const sheet = page.locator('ion-modal.show-modal')
   await sheet.getByLabel('Full Name').fill('Somebody Else')
@@ -17,7 +19,7 @@ test('an account made offline arrives with its password, and a refused one is co
   await sheet.getByLabel('Username').fill('national_admin')
   await sheet.getByPlaceholder('Min 8 characters').fill('topsecret1')
   await sheet.getByRole('radio', { name: 'National Admin' }).click()
-  await sheet.getByRole('button', { name: 'Close' }).click()
+  await page.goBack()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Keep editing' }).click()
   await page.route('**/api/users', (route) =>
     route.request().method() === 'POST'
