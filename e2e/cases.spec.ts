@@ -80,6 +80,9 @@ test('a case of another device opens from its address, whole, and stays for the 
   await page.getByRole('button', { name: 'Filters', exact: true }).click()
   await page.getByRole('button', { name: 'VHF' }).click()
   await page.getByRole('button', { name: 'Isolated' }).click()
+  // A day takes the place of a month that was chosen before.
+  await page.getByRole('button', { name: new Date().getMonth() ? 'Jan' : 'Jun', exact: true }).click()
+  await page.getByLabel('From').fill(new Date(Date.now() - 2 * 86_400_000).toISOString().slice(0, 10))
   await page.getByRole('button', { name: 'Filters', exact: true }).click()
   await page.getByLabel('Search records').fill(name.split(' ').reverse().join(' '))
   await expect(page.getByText('1 result', { exact: true })).toBeVisible()
