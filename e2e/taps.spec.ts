@@ -44,6 +44,11 @@ test('"Clear" over a fever is corrected where it was given', async ({ page }) =>
   await page.touchscreen.tap(x + 20, y + 20)
   await expect(symptomatic).toBeChecked()
   await expect(temperature).toHaveValue('38.6')
+  // What is said of a slip moves nothing from under the finger that leaves it.
+  await temperature.fill('366')
+  await page.getByRole('radio', { name: 'No symptoms' }).tap()
+  await expect(page.getByRole('radio', { name: 'No symptoms' })).toBeChecked()
+  await expect(page.getByText('366°C exceeds survivable limit')).toBeVisible()
 })
 
 test('a case ends as its officer meant, and impatient taps do nothing to those who wait', async ({
