@@ -45,6 +45,21 @@ export function formatCalendarDate(value: unknown, options: Intl.DateTimeFormatO
   return parseRecordTime(day)?.toLocaleDateString('en-GB', options) ?? '—'
 }
 
+/**
+ * Writes times in the device's own way. A formatter is dear, so it is made once; it keeps the time zone of that moment,
+ * so there is a new one where the phone has changed its zone.
+ */
+export function deviceForm(parts: Intl.DateTimeFormatOptions): (time: Date) => string {
+  let form = new Intl.DateTimeFormat([], parts)
+  let madeIn = new Date().getTimezoneOffset()
+  return (time) => {
+    const here = new Date().getTimezoneOffset()
+    if (here !== madeIn) form = new Intl.DateTimeFormat([], parts)
+    madeIn = here
+    return form.format(time)
+  }
+}
+
 /** Local calendar day as "YYYY-MM-DD". */
 export function localDay(date: Date): string {
   const pad = (part: number) => String(part).padStart(2, '0')

@@ -1,17 +1,17 @@
-import { parseRecordTime } from '@/core/recordTime'
+import { deviceForm, parseRecordTime } from '@/core/recordTime'
 import { registerDateTime } from '@/frames/register/registerTimes'
 import { agoText } from '@/i18n/ago'
 
 /* Times of an alert as its screens show them: in the device's own way. What can't be read stays as it was written. */
 
-const DAY = new Intl.DateTimeFormat([], { day: '2-digit', month: 'short', year: 'numeric' })
-const SHORT_DAY = new Intl.DateTimeFormat([], { day: 'numeric', month: 'short' })
+const dayForm = deviceForm({ day: '2-digit', month: 'short', year: 'numeric' })
+const shortDay = deviceForm({ day: 'numeric', month: 'short' })
 
 type Written = string | null | undefined
 
 export const shownTime = (value: Written): string => registerDateTime(value) || '—'
 
-const dayOf = (value: Written, day = parseRecordTime(value)): string => (day ? DAY.format(day) : value || '—')
+const dayOf = (value: Written, day = parseRecordTime(value)): string => (day ? dayForm(day) : value || '—')
 
 /** The day on which a moment falls where the officer is; a date alone never moves. */
 export const shownDay = (value: Written): string => dayOf(value)
@@ -26,5 +26,5 @@ export function relativeAge(time: Written): string {
   const at = parseRecordTime(time)
   if (!at) return ''
   const ms = Date.now() - at.getTime()
-  return ms >= WEEK_MS ? SHORT_DAY.format(at) : agoText(ms)
+  return ms >= WEEK_MS ? shortDay(at) : agoText(ms)
 }

@@ -1,5 +1,5 @@
 import { codeText } from '@/core/text'
-import { parseRecordTime } from '@/core/recordTime'
+import { deviceForm, parseRecordTime } from '@/core/recordTime'
 import type { AlertView } from '@/db/alertTypes'
 import { registerShortDate } from '@/frames/register/registerTimes'
 import { t, tWith } from '@/i18n/displayLanguage'
@@ -17,7 +17,7 @@ import { travellerOf } from './alertList'
 
 const FEVER_FROM_C = 38
 
-const DAY_AND_TIME = new Intl.DateTimeFormat([], {
+const dayAndTimeForm = deviceForm({
   day: '2-digit',
   month: 'short',
   hour: '2-digit',
@@ -25,7 +25,7 @@ const DAY_AND_TIME = new Intl.DateTimeFormat([], {
 })
 const dayAndTime = (value: unknown): string => {
   const time = parseRecordTime(value)
-  return time ? DAY_AND_TIME.format(time) : '—'
+  return time ? dayAndTimeForm(time) : '—'
 }
 
 const isClosed = ({ status }: AlertView) => status === 'CLOSED'

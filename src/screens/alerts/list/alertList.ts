@@ -1,6 +1,6 @@
 import { DAY_MS } from '@/core/durations'
 import { codeText } from '@/core/text'
-import { localDay, parseRecordTime, toRecordTime } from '@/core/recordTime'
+import { deviceForm, localDay, parseRecordTime, toRecordTime } from '@/core/recordTime'
 import type { AlertView } from '@/db/alertTypes'
 import { t } from '@/i18n/displayLanguage'
 import { serverClock } from '@/sync/serverTime'
@@ -109,7 +109,7 @@ export function groupByDay(alerts: readonly AlertView[]): AlertDay[] {
     .sort((a, b) => (a.date < b.date ? 1 : -1))
 }
 
-const LONG_DATE = new Intl.DateTimeFormat([], {
+const longDate = deviceForm({
   weekday: 'long',
   day: '2-digit',
   month: 'short',
@@ -121,7 +121,7 @@ export function dayLabel(date: string): string {
   if (date === localDay(new Date(now))) return t('Today')
   if (date === localDay(new Date(now - DAY_MS))) return t('Yesterday')
   const day = parseRecordTime(date)
-  return day ? LONG_DATE.format(day) : date
+  return day ? longDate(day) : date
 }
 
 const CLOSE_MARKER = /\[CLOSED:([^\]]+)\]/

@@ -3,7 +3,7 @@ import { canActOnRoutedAlert } from '@/access/permissions'
 import type { AlertView } from '@/db/alertTypes'
 import { confidencePercent } from '../alertSuspects'
 import { officerSections, travellerSections } from './caseFileSections'
-import { relativeAge } from '../times'
+import { relativeAge, shownDate } from '../times'
 import { hoursOpen, ribbon, travellerLabel, vitalBand, vitalFigures } from './headline'
 import { moreActions, primaryAction } from './offers'
 import { useExclusive } from './useExclusive'
@@ -15,7 +15,10 @@ const march = (day: number, parts: Intl.DateTimeFormatOptions) =>
   new Date(2026, 2, day).toLocaleDateString([], { month: 'short', ...parts })
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date('2026-03-10T12:00:00Z') }))
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
 
 it.each([
   [null, '0', ''],
@@ -86,6 +89,11 @@ it('offers the declaration last, to the national administrator alone, while the 
   expect(offered('NATIONAL_ADMIN', 'OPEN', declared)).not.toContain('pheic')
   expect(offered('NATIONAL_ADMIN', 'CLOSED')).toEqual(['reassign', 'outcome', 'breach'])
   expect(offered('POE_SECONDARY')).toEqual([])
+})
+
+it('shows a day as it was entered also where the phone has come into another time zone since', () => {
+  vi.stubEnv('TZ', 'Africa/Kampala')
+  expect(shownDate('2026-03-09')).toBe(march(9, { day: '2-digit', year: 'numeric' }))
 })
 
 it('leaves out of the case file what is not known, and keeps entered times as they were entered', () => {
