@@ -105,6 +105,8 @@ export default defineConfig({
     environment: 'node',
     include: ['src/**/*.test.ts', 'server/**/*.test.ts', 'scripts/**/*.test.mjs'],
     setupFiles: ['src/testing/setup.ts'],
+    // Expected days are written in UTC, wherever the developer lives.
+    env: { TZ: 'UTC' },
     restoreMocks: true,
     // Some play whole storms against the server; a busy machine takes its time.
     testTimeout: 20_000,

@@ -52,7 +52,8 @@ it("groups by the days of the phone's calendar, in the order of the alerts", () 
   ])
   expect([dayLabel('2026-03-11'), dayLabel('2026-03-10')]).toEqual(['Today', 'Yesterday'])
   vi.unstubAllEnvs()
-  expect(dayLabel('2026-03-01')).toContain('Sunday')
+  const sunday = new Date(2026, 2, 1).toLocaleDateString([], { weekday: 'long' })
+  expect(dayLabel('2026-03-01')).toContain(sunday)
 })
 
 it('asks the server for more than the days of a period, and shows those', () => {
