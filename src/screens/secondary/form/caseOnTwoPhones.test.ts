@@ -577,6 +577,27 @@ it('lays no saved entry over what a colleague has made of it since', async () =>
   expect(early.state.profile.phone_number).toBe('+999991234999')
 })
 
+it('takes no newer reading of a colleague back where the old one is typed again', async () => {
+  const referral = refer(39)
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const form = await examine(first, referral, false)
+  const late = await open(second, referral)
+  await first(async () => form.enterTemperature('39.0'))
+  await second(async () => {
+    late.enterTemperature('40.1')
+    await late.saveStep2AndNext()
+    await uploadsEnd(late)
+  })
+  await enter(first, form, {})
+  await first(async () => {
+    await form.saveStep2AndNext()
+    await uploadsEnd(form)
+  })
+  expect(casesOf(server.database).where('client_uuid', form.state.caseUuid!)).toMatchObject([
+    { temperature_value: 40.1 },
+  ])
+})
+
 it('leaves a document its number and a place its village when a colleague has chosen the same', async () => {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]

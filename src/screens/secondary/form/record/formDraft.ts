@@ -31,7 +31,10 @@ export type FormDraft = Pick<CaseFormState, (typeof KEPT)[number] | 'symptoms'>
 export function formNow(state: CaseFormState): FormDraft {
   const kept = Object.fromEntries(KEPT.map((name) => [name, state[name]])) as unknown as FormDraft
   const assessed = Object.entries(state.symptoms).filter(([, { is_present }]) => is_present !== null)
-  return plainCopy({ ...kept, symptoms: Object.fromEntries(assessed) })
+  // As it is stored: the same reading typed again is no entry, and takes nothing of a colleague's back.
+  const { temperature_value: typed } = state.vitals
+  const vitals = { ...state.vitals, temperature_value: Number(typed) || typed }
+  return plainCopy({ ...kept, vitals, symptoms: Object.fromEntries(assessed) })
 }
 
 /** The parts of the form that a save stores. */
