@@ -325,7 +325,7 @@ async function settleArrived(
     server_version: told_version,
     told_version,
     // The version of a server that counts on its own does not show who wrote in between: the next upload looks.
-    is_shared: sent.is_shared || (told_version ?? versionOf(sent)) !== versionOf(sent) || undefined,
+    ...((told_version ?? versionOf(sent)) !== versionOf(sent) && { is_shared: true }),
     base: state,
     sync_attempt_count: 0,
   })
