@@ -55,9 +55,13 @@ export const refreshCase = (caseUuid: string): Promise<SecondaryCase | null> =>
     return dbGet(STORE, caseUuid)
   })
 
-/** An upload may have overtaken the look whose answer comes now: that tells of an older state too. */
-const isJustSent = ({ synced_at }: SecondaryCase): boolean =>
-  Math.abs(serverClock() - (parseServerTime(synced_at)?.getTime() ?? 0)) < APP_CONFIG.SYNC_TIMEOUT_MS
+/**
+ * An upload, which takes up to three requests, may have overtaken the look whose answer comes now: that tells of an
+ * older state too.
+ */
+const isJustSent = ({ last_sync_attempt_at }: SecondaryCase): boolean =>
+  Math.abs(serverClock() - (parseServerTime(last_sync_attempt_at)?.getTime() ?? 0)) <
+  3 * APP_CONFIG.SYNC_TIMEOUT_MS
 
 /** Takes over what others did to a case of which nothing waits here, and tells whose entries gave way to that. */
 export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string): Promise<void> {
