@@ -1,4 +1,5 @@
 import { APP_CONFIG } from '@/core/appConfig'
+import { emitPageEvent } from '@/core/pageEvents'
 import { foundSince } from '@/db/merge'
 import { dbGet, dbGetByIndex } from '@/db/operations'
 import type { CaseStatus, SecondaryCase } from '@/db/recordTypes'
@@ -41,15 +42,15 @@ export function tellOfColleague(laid: LaidCase | null): void {
 
 /**
  * Brings a case up to date with what others have done to it, without sending anything. Gives it as it is then; null
- * where the server has not shown it.
+ * where the server has not shown it. For a list an ending that takes nothing from anybody is no news.
  */
-export const refreshCase = (caseUuid: string): Promise<SecondaryCase | null> =>
+export const refreshCase = (caseUuid: string, isOpen = true): Promise<SecondaryCase | null> =>
   inTurn(caseUuid, async () => {
     const stored = await dbGet(STORE, caseUuid)
     if (!stored || !serverIdOf(stored) || isFinished(stored)) return stored
     const there = await readCaseThere(stored)
     if (there.kind !== 'there') return null
-    if (isFinished(there.data)) await followFinished(stored, there.data)
+    if (isFinished(there.data)) await followFinished(stored, there.data, isOpen)
     else if (isUpToDate(stored)) await takeCaseCopy(there.data)
     else tellOfColleague(await layUnder(stored, there.data))
     return dbGet(STORE, caseUuid)
@@ -115,7 +116,11 @@ export interface Followed {
 }
 
 /** The case is finished there: by this device, whose answer got lost, or by somebody else, whose ending stands. */
-export async function followFinished(asked: SecondaryCase, there: ServerCaseCopy): Promise<Followed> {
+export async function followFinished(
+  asked: SecondaryCase,
+  there: ServerCaseCopy,
+  isOpen = true,
+): Promise<Followed> {
   const { client_uuid } = asked
   const status = there.case_status!
   // Another tab may have finished it since the server was asked.
@@ -132,7 +137,10 @@ export async function followFinished(asked: SecondaryCase, there: ServerCaseCopy
       case_status: status,
       closed_at: there.closed_at ?? (status === 'CLOSED' ? (stored.closed_at ?? serverNow()) : null),
     }))
-  if (isOvertaken) noteOvertaken(now)
+  const isNews = isOpen || hasUnsentWork(now) || draftersOf(now).length > 0
+  if (isOvertaken && isNews) noteOvertaken(now)
+  // Who has it before him all the same sees it finished.
+  else if (isOvertaken) emitPageEvent('case-notice')
   emitSyncEvent('phase2-409-server-ahead', { client_uuid, server_id: serverIdOf(asked) })
   return { kind: 'followed', status, isOvertaken }
 }

@@ -226,7 +226,7 @@ async function lookAtClosed(referralUuid: string, examined: SecondaryCase): Prom
   const { client_uuid: caseUuid } = examined
   // Each list tells of it again: what the server has just refused waits its turn.
   if (!inBackoff(examined)) await transmitCase(caseUuid, { userId: userId ?? 0, codes: 'mapped' })
-  const now = await refreshCase(caseUuid)
+  const now = await refreshCase(caseUuid, false)
   // Without an answer the next list tells of it again.
   if (!now || !serverIdOf(now) || isFinished(now)) return
   const isVoided = await inTransaction([STORE], 'The closing was not noted', async (transaction) => {

@@ -23,6 +23,9 @@ const load = async () => ({
   ...(await import('@/records/caseCopy')),
   ...(await import('./createCaseForm')),
   ...(await import('@/frames/referrals/referralSources')),
+  ...(await import('@/core/pageEvents')),
+  ...(await import('@/frames/referrals/queuePull')),
+  ...(await import('@/frames/referrals/serverReferrals')),
 })
 type Phone = Awaited<ReturnType<typeof openPhone<Awaited<ReturnType<typeof load>>>>>
 
@@ -314,6 +317,20 @@ it.each([
     const notices = caseNoticesFor(findAccount(server.database, 'poe_admin')!.id)
     expect(notices.map(({ kind }) => kind)).toEqual(heard)
   })
+})
+
+it('tells nobody that a colleague has finished the case that he left to him, and shows it where it is open', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const form = await examine(first, referral, true)
+  await finish(second, await examine(second, referral, true), 'ISOLATED_ADMITTED')
+  await first(async ({ writeToIdb, pullPages, onPageEvent }) => {
+    const stop = onPageEvent('case-notice', () => void form.followEnding())
+    await writeToIdb((await pullPages(() => true)).items)
+    await vi.waitFor(() => expect(form.state.caseRecord).toMatchObject({ case_status: 'DISPOSITIONED' }))
+    stop()
+  })
+  expect(await heard(first, 'poe_secondary')).toEqual([])
 })
 
 /** The second phone has opened a case of which the server has yet to hear. */
