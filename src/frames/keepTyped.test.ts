@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, it, vi } from 'vitest'
 import { createApp, nextTick, reactive, ref, type App } from 'vue'
+import { isSame } from '@/db/merge'
 import { keepTyped, typedNotice } from './keepTyped'
 
 let officer: number
@@ -10,10 +11,10 @@ const empty = () => ({ name: '', note: '', password: '' })
 let app: App
 
 /** Opens the form of a record, or an empty one. */
-function open(record: string | null = 'new', stored = {}) {
+function open(record: string | null = 'new', stored = {}, isTyped?: (values: object) => boolean) {
   const values = reactive({ ...empty(), ...stored })
   const name = ref(record)
-  app = createApp({ setup: () => (keepTyped(name, values), () => null) })
+  app = createApp({ setup: () => (keepTyped(name, values, isTyped && (() => isTyped(values))), () => null) })
   app.mount(document.createElement('div'))
   return { values, name }
 }
@@ -103,4 +104,18 @@ it('a save that ends after its form has gone takes the text away, and leaves a n
   app.unmount()
   slow.name = ''
   expect(open().values).toMatchObject({ name: 'Grace', note: 'typed later' })
+})
+
+it('what is recorded after a form has gone makes no typed text of what it had saved', () => {
+  const recorded = reactive(empty())
+  const open7 = () => open('7', recorded, (held) => !isSame(held, recorded)).values
+  open7().note = 'pending'
+  recorded.note = 'pending'
+  app.unmount()
+  const saving = open7()
+  saving.note = 'negative'
+  app.unmount()
+  recorded.note = 'negative'
+  recorded.note = 'positive'
+  expect(open7().note).toBe('positive')
 })

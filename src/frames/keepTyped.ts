@@ -60,10 +60,15 @@ export function keepWhileGone(form: FormName, typed: () => object | null): void 
     // Copies of alerts can be had again.
     while (!writeText(kept.key, kept.text) && dropOldestCaseFiles());
   }
-  // It outlives the screen: a save that was under way may still end well, and takes the text away.
-  effectScope(true).run(() =>
-    watchEffect(() => (isLeft.value || isPageGone.value ? keep() : forget()), { flush: 'sync' }),
-  )
+  // It outlives the screen: a save that was under way may still end well, and takes the text away. Nothing is typed
+  // there any more: what differs later is what others have recorded.
+  const scope = effectScope(true)
+  const follow = () => {
+    if (isLeft.value || isPageGone.value) keep()
+    else forget()
+    if (isLeft.value && !kept) scope.stop()
+  }
+  scope.run(() => watchEffect(follow, { flush: 'sync' }))
   openForms.add(typedNow)
   onBeforeUnmount(() => {
     isLeft.value = true
