@@ -119,3 +119,28 @@ it('what is recorded after a form has gone makes no typed text of what it had sa
   recorded.note = 'positive'
   expect(open7().note).toBe('positive')
 })
+
+/** Opens a form that tells itself what it would hold without anything typed. */
+function openFollowing(note: string, startedFrom: () => object) {
+  const values = reactive({ ...empty(), note })
+  app = createApp({ setup: () => (keepTyped('7', values, undefined, startedFrom), () => null) })
+  app.mount(document.createElement('div'))
+  return values
+}
+
+it('what an open form has followed is not typed: a later entry of a colleague stays', () => {
+  let recorded = 'pending'
+  const openNow = () => openFollowing(recorded, () => ({ ...empty(), note: recorded }))
+  const values = openNow()
+  recorded = values.note = 'negative'
+  values.name = 'Amina'
+  app.unmount()
+  recorded = 'positive'
+  expect(openNow()).toMatchObject({ name: 'Amina', note: 'positive' })
+})
+
+it('what was proposed with figures stays with them, whatever another day proposes', () => {
+  openFollowing('Monday', () => ({})).name = '17'
+  app.unmount()
+  expect(openFollowing('Tuesday', () => ({}))).toMatchObject({ name: '17', note: 'Monday' })
+})

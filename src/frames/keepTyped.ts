@@ -79,9 +79,15 @@ export function keepWhileGone(form: FormName, typed: () => object | null): void 
 /**
  * What is half typed is never lost: it is laid over `values` when its officer opens the form again, with whatever
  * else has changed in them meanwhile. One line in each form. It goes when the form is saved or given up, that is
- * when `isTyped` says no, or `form` is empty because a sheet was closed.
+ * when `isTyped` says no, or `form` is empty because a sheet was closed. Where an open form follows what others
+ * record, `startedFrom` tells what it would hold if nothing had been typed.
  */
-export function keepTyped(form: FormName, values: MaybeRefOrGetter<object>, isTyped?: () => boolean): void {
+export function keepTyped(
+  form: FormName,
+  values: MaybeRefOrGetter<object>,
+  isTyped?: () => boolean,
+  startedFrom?: () => object,
+): void {
   let from: object = {}
   watch(
     () => toValue(form),
@@ -94,5 +100,5 @@ export function keepTyped(form: FormName, values: MaybeRefOrGetter<object>, isTy
     { immediate: true },
   )
   const isChanged = isTyped ?? (() => !isSame(from, toValue(values)))
-  keepWhileGone(form, () => (isChanged() ? { from, to: toValue(values) } : null))
+  keepWhileGone(form, () => (isChanged() ? { from: startedFrom?.() ?? from, to: toValue(values) } : null))
 }

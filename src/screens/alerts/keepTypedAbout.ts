@@ -8,10 +8,11 @@ export function keepTypedAbout(
   form: MaybeRefOrGetter<string | null>,
   values: MaybeRefOrGetter<object>,
   isTyped?: () => boolean,
+  startedFrom?: () => object,
 ): void {
   const name = () => {
     const { id, caseFile } = alert()
     return caseFile && toValue(form) && `${toValue(form)} ${caseFile.alert?.client_uuid ?? id}`
   }
-  keepTyped(name, values, isTyped)
+  keepTyped(name, values, isTyped, startedFrom)
 }
