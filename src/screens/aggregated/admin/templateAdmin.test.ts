@@ -137,6 +137,7 @@ it('changes the one text that was changed, and sends nothing where a field was o
   await mine.admin.patchColumn(column, 'column_label', 'Omnibuses')
   expect(mine.held()).toMatchObject({ template_name: 'Weekly tally', description: 'Mine' })
   expect(mine.admin.template?.template_name).toBe('Weekly tally')
+  expect(mine.admin.templates.find(({ id }) => id === mine.id)?.template_name).toBe('Weekly tally')
   expect(mine.replaced).toEqual([{ description: 'Theirs' }, { column_label: 'Coaches' }])
 })
 

@@ -157,6 +157,7 @@ export function useTemplateAdmin({ tell, ask, tellReplaced, isAdmin }: Callers) 
     // What was typed meanwhile stays.
     Object.assign(shown, merge(typed, textsOf(shown), texts))
     if (template.value?.id === shown.id) told.value = texts
+    templates.value = templates.value.map((each) => (each.id === shown.id ? { ...each, ...texts } : each))
     tell(t('Saved'), 'success')
     tellReplaced(replacedIn(before, typed, textsOf(latest)))
   }
