@@ -41,8 +41,10 @@ test('a referral becomes a finished case without a network, and reaches the serv
   await button(page, 'Fix 5 fields to continue').click({ force: true })
   await expect(page.getByLabel('Age in years')).toBeFocused()
   await fillProfile(page)
-  await page.getByRole('button', { name: 'Add Country' }).click()
-  await chooseCountry(page, 'Country 1', 'Ibrelia')
+  for (const [at, country] of ['Ibrelia', 'Dornesa', 'Andorra'].entries()) {
+    await page.getByRole('button', { name: 'Add Country' }).click()
+    await chooseCountry(page, `Country ${at + 1}`, country)
+  }
   // A nervous double tap does not skip the symptoms.
   await button(page, 'Next').dblclick({ delay: 80 })
 
@@ -97,7 +99,7 @@ test('a referral becomes a finished case without a network, and reaches the serv
       ]),
       exposures: [expect.objectContaining({ exposure_code: 'CONTACT_DEAD_BODY', response: 'YES' })],
       actions: [expect.objectContaining({ action_code: 'ISOLATION_PRECAUTIONS' })],
-      travel_countries: [expect.objectContaining({ country_code: 'QB' })],
+      travel_countries: ['QB', 'QT', 'AD'].map((country_code) => expect.objectContaining({ country_code })),
       suspected_diseases: { length: 3 },
     })
 })
