@@ -1,5 +1,6 @@
 import { computed } from 'vue'
 import type { AlertLifecycle } from '@/frames/alerts/alertLifecycle'
+import { t } from '@/i18n/displayLanguage'
 import { useAlertOutbox } from '@/sync/alerts/alertOutbox'
 import { isAbout, isOfFollowup, type AlertWrite, type AlertWriteKind } from '@/sync/alerts/alertQueue'
 
@@ -22,11 +23,11 @@ export function useWaitingWrites(alert: () => AlertLifecycle) {
 export type WaitingWrites = ReturnType<typeof useWaitingWrites>
 
 /** What a record on its way says, by the names that its body uses. */
-export function waitingTitle({ kind, body }: AlertWrite): string {
+export function waitingTitle({ kind, body, actor_name, uid }: AlertWrite): string {
   const sent = body as Record<string, string | null | undefined>
   switch (kind) {
     case 'comment.post':
-      return sent.body ?? ''
+      return actor_name || `${t('User')} #${uid}`
     case 'followup.add':
       return sent.action_label || sent.action_code || ''
     case 'breach.log':

@@ -108,12 +108,13 @@ async function readCaseFile(write: AlertWrite): Promise<CaseFile | null | undefi
 async function keepClosingNote(write: AlertWrite): Promise<void> {
   const note = missingNote(write, await readCaseFile(write))
   if (!note) return
-  const { alert_id, alert_uuid, uid } = write
+  const { alert_id, alert_uuid, uid, actor_name } = write
   enqueueAlertWrite({
     method: 'POST',
     path: `/alerts/${alert_id}/comments`,
     body: { body: note, parent_id: null, visibility: 'INTERNAL', client_uuid: newUuid() },
     uid,
+    actor_name,
     kind: 'comment.post',
     alert_id,
     alert_uuid,
