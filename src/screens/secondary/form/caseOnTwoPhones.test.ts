@@ -615,6 +615,19 @@ it('takes no newer reading of a colleague back where the old one is typed again'
   ])
 })
 
+it('leaves a reading that is being typed as it is while the entries of a colleague arrive', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const form = await examine(first, referral, false)
+  await enter(second, await open(second, referral), { closest_landmark: 'The bridge' })
+  await first(async () => form.enterTemperature('38.'))
+  await enter(first, form, {})
+  expect(form.state).toMatchObject({
+    profile: { closest_landmark: 'The bridge' },
+    vitals: { temperature_value: '38.' },
+  })
+})
+
 it('leaves a document its number and a place its village when a colleague has chosen the same', async () => {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]

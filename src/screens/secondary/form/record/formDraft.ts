@@ -111,7 +111,9 @@ export function layOver(state: CaseFormState, fresh: FormDraft, from: object | n
 
 /** Lays a draft over a form that shows the case as it is stored. */
 function applyDraft(state: CaseFormState, draft: Partial<FormDraft>): void {
-  for (const name of GROUPS) Object.assign(state[name], draft[name])
+  // What says the same stays as it is being typed.
+  const now = formNow(state)
+  for (const name of GROUPS) if (!isSame(draft[name], now[name])) Object.assign(state[name], draft[name])
   for (const name of VALUES) if (name in draft) Object.assign(state, { [name]: draft[name] })
   // No row changes that stays as it is: an analysis that was made from it still holds.
   for (const [code, row] of Object.entries(state.symptoms))
