@@ -50,8 +50,8 @@ export function formatCalendarDate(value: unknown, options: Intl.DateTimeFormatO
  * so there is a new one where the phone has changed its zone.
  */
 export function deviceForm(parts: Intl.DateTimeFormatOptions): (time: Date) => string {
-  let form = new Intl.DateTimeFormat([], parts)
-  let madeIn = new Date().getTimezoneOffset()
+  let form: Intl.DateTimeFormat
+  let madeIn: number | undefined
   return (time) => {
     const here = new Date().getTimezoneOffset()
     if (here !== madeIn) form = new Intl.DateTimeFormat([], parts)
