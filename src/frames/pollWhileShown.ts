@@ -34,3 +34,12 @@ export function pollWhileShown(
     }
   })
 }
+
+/** For a screen that does not look again by itself: hours may have passed when the phone is taken up. */
+export function onSight(follow: () => unknown): void {
+  useWhileShown(() => {
+    const look = () => void (document.visibilityState === 'hidden' || follow())
+    document.addEventListener('visibilitychange', look)
+    return () => document.removeEventListener('visibilitychange', look)
+  })
+}

@@ -4,6 +4,7 @@ import { listedIn } from '@/core/http'
 import type { AlertView } from '@/db/alertTypes'
 import type { AlertLifecycle } from '@/frames/alerts/alertLifecycle'
 import { openAlert } from '@/frames/alerts/openAlert'
+import { onSight } from '@/frames/pollWhileShown'
 import { useOnline } from '@/frames/useOnline'
 import { t } from '@/i18n/displayLanguage'
 import { alertWithUnsent, momentNow } from '@/sync/alerts/alertChanges'
@@ -131,6 +132,7 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
       isShown = false
     }
   })
+  onSight(load)
 
   return {
     alerts,
