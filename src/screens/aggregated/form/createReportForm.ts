@@ -68,6 +68,11 @@ export function createReportForm() {
     answerDefaults()
   }
 
+  /** A day that was only proposed gives way to the next. */
+  function followDay(): void {
+    if (step.value === PERIOD && !form.isChanged()) startAfresh()
+  }
+
   /**
    * Opens a template: what the device holds at once, then what the server has now. Asked for the same one again
    * it keeps what was typed.
@@ -187,6 +192,7 @@ export function createReportForm() {
     open,
     followUpload,
     startAfresh,
+    followDay,
     autofillFromScreenings,
     goOn,
   }

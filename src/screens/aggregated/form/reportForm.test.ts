@@ -51,6 +51,20 @@ it('keeps what was typed when the same template is loaded again, and nothing of 
   expect(form.isChanged()).toBe(false)
 })
 
+it('proposes the new day after a night, unless the report was begun before', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-01T20:00:00Z') })
+  const [untouched, begun] = [createReportForm(), createReportForm()]
+  for (const form of [untouched, begun]) await form.open(1)
+  begun.values.answers.total_screened = '40'
+  vi.setSystemTime(new Date('2026-03-02T06:00:00Z'))
+  for (const form of [untouched, begun]) form.followDay()
+  vi.useRealTimers()
+  expect([untouched, begun].map(({ values }) => [values.period_start, values.period_end])).toEqual([
+    ['2026-03-02', '2026-03-02'],
+    ['2026-03-01', '2026-03-01'],
+  ])
+})
+
 it('says why a template cannot be filled, but believes only the server that it was retired', async () => {
   const form = createReportForm()
   expect(await form.open(Number('abc'))).toBe('invalid')
