@@ -73,6 +73,19 @@ it.each([
   )
 })
 
+it.each(['a case', 'a form'])(
+  'lets no reading of a colleague decide about the fever of another in %s',
+  (where) => {
+    const read = (temperature_value: number, is_present: number) => {
+      const mark = { symptom_code: 'fever', is_present }
+      return where === 'a case'
+        ? { temperature_value, symptoms: [mark] }
+        : { vitals: { temperature_value }, symptoms: { fever: mark } }
+    }
+    expect(merge(read(38.2, 1), read(38.6, 1), read(36.8, 0))).toEqual(read(38.6, 1))
+  },
+)
+
 it('knows what was changed, and where two changed the same', () => {
   const base = { name: 'A', phone: '', symptoms: rows('fever') }
   const mine = { name: 'B', phone: null, symptoms: rows('fever', 'rash') }

@@ -113,6 +113,14 @@ const isFound = (row: unknown): boolean =>
 const isGraver = (was: unknown, own: unknown, other: unknown): boolean =>
   isFound(other) && !isFound(was) && !isFound(own)
 
+/** Signs as they were before the thermometer told of a fever. */
+const beforeReading = (signs: Fields): Fields =>
+  Object.fromEntries(
+    Object.entries(signs).map(([name, row]) =>
+      name.trim().endsWith('fever') ? [name, { ...(row as Fields), is_present: null }] : [name, row],
+    ),
+  )
+
 /** `theirs` with everything on top that was changed from `base` to `mine`. */
 export function merge<T extends object>(base: object | null | undefined, mine: T, theirs: object): T {
   const [was, own, other] = [(base ?? {}) as Fields, mine as Fields, theirs as Fields]
@@ -120,9 +128,13 @@ export function merge<T extends object>(base: object | null | undefined, mine: T
   for (const field of OWN_FIELDS) if (field in own) merged[field] = own[field]
   const changed = changedFields(was, own, other)
   const lists = Object.keys(own).filter((field) => Array.isArray(own[field]) && field in other)
-  for (const field of new Set([...changed, ...lists])) {
+  // Fever marks stand for the reading, also for one that leaves them as they were.
+  const isMeasured = changed.some((field) => ['temperature_value', 'vitals'].includes(field))
+  const signs = isMeasured && own.symptoms && other.symptoms ? ['symptoms'] : []
+  for (const field of new Set([...changed, ...lists, ...signs])) {
     if (isGraver(was[field], own[field], other[field])) continue
     const parts = partsOf(was[field], own[field], other[field])
+    if (parts && signs.includes(field)) parts[0] = beforeReading(parts[0])
     if (parts) merged[field] = asIn(own[field], merge(...parts))
     else if (changed.includes(field)) put(merged, field, own[field])
   }
