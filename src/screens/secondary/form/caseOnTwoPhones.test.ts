@@ -225,7 +225,7 @@ it('keeps the findings of both, and lets nobody decide without them', async () =
   await examine(first, referral, true)
   // Whoever has not seen the bleeding can't end the case with "Allow entry".
   await finish(second, light, 'RELEASED_NO_CONDITION')
-  expect(light.state).toMatchObject({ viewOnly: false, currentResult: null })
+  expect(light.state).toMatchObject({ viewOnly: false, currentResult: null, suspectedDiseases: [] })
   expect(light.state.symptoms.bleeding).toMatchObject({ is_present: 1 })
   await second(() => light.saveStep3AndAnalyse())
   await finish(second, light, 'ISOLATED_ADMITTED')

@@ -10,6 +10,7 @@ import { findReferral, findScreening, syncCaseOf } from '@/frames/referrals/refe
 import { CASE_LISTS, type CaseListName } from '@/records/caseFields'
 import { currentCode, isFinished, LEGACY_ACTION_MAP, LEGACY_DISPOSITION_MAP } from '@/records/caseOutcome'
 import { normaliseSyndromeCode } from '@/records/caseSyndromes'
+import { discardAnalysis } from '../analysis/conclusions'
 import { emptyCaseForm, resetCase, type CaseFormState, type KnownScreening } from '../caseFormState'
 import { log } from '../caseLog'
 import { defaultDestinationDistrict } from '../profile/destination'
@@ -171,7 +172,10 @@ export async function followStored(state: CaseFormState, record: SecondaryCase):
   if (caseUuid !== record.client_uuid || viewOnly || isOlder) return false
   holdCase(state, record)
   layOver(state, formNow(fresh), state.shown, formNow(state))
-  return Boolean(currentResult && !state.currentResult)
+  const isOver = Boolean(currentResult && !state.currentResult)
+  // What had been concluded from it came back with the rest of the form.
+  if (isOver) discardAnalysis(state)
+  return isOver
 }
 
 interface LoaderParts {
