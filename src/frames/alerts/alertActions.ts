@@ -292,7 +292,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
         { shows: { followup: { status: resolution } }, done: t('Blocker resolved.') },
       ),
 
-    recordOutcome: (outcome: CaseOutcome, closing: Pick<Effects, 'isWithNext' | 'blockers'> = {}) =>
+    recordOutcome: (outcome: CaseOutcome, more: Pick<Effects, 'file' | 'isWithNext' | 'blockers'> = {}) =>
       act('outcome.record', onAlert('POST', 'case-outcome'), outcome, {
         shows: {
           outcome,
@@ -303,7 +303,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
           },
         },
         done: t('Outcome recorded.'),
-        ...closing,
+        ...more,
       }),
 
     postComment: (
