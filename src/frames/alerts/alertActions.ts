@@ -197,15 +197,10 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
         () => callNotifier('notifyReopened', alertNow(), reason),
       ),
 
-    reassign: ({
-      owner_user_id,
-      level,
-      reason,
-    }: {
-      owner_user_id: number
-      level?: string | null
-      reason?: string
-    }) =>
+    reassign: (
+      { owner_user_id, level, reason }: { owner_user_id: number; level?: string | null; reason?: string },
+      more: Pick<Effects, 'file'> = {},
+    ) =>
       act(
         'reassign',
         onAlert('POST', 'reassign'),
@@ -216,19 +211,15 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
             event: { event_code: 'REASSIGNED', summary: `Reassigned to user #${owner_user_id}` },
           },
           done: t('Owner reassigned.'),
+          ...more,
         },
         () => callNotifier('notifyReassigned', alertNow(), owner_user_id),
       ),
 
-    escalate: ({
-      to_level,
-      reason,
-      notify = false,
-    }: {
-      to_level: string
-      reason: string
-      notify?: boolean
-    }) =>
+    escalate: (
+      { to_level, reason, notify = false }: { to_level: string; reason: string; notify?: boolean },
+      more: Pick<Effects, 'file'> = {},
+    ) =>
       act(
         'escalate',
         onAlert('POST', 'escalate'),
@@ -239,6 +230,7 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
             event: { event_code: 'ESCALATED', summary: `Escalated → ${to_level}` },
           },
           done: tWith('Escalated to {level}.', { level: to_level }),
+          ...more,
         },
         () => callNotifier('notifyEscalated', alertNow(), to_level),
       ),

@@ -1,11 +1,14 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { nextTick, ref } from 'vue'
 import { canActOnRoutedAlert } from '@/access/permissions'
 import type { AlertView } from '@/db/alertTypes'
+import type { CaseFile } from '@/records/caseFile'
 import { confidencePercent } from '../alertSuspects'
 import { officerSections, travellerSections } from './caseFileSections'
 import { relativeAge, shownDate } from '../times'
 import { hoursOpen, ribbon, travellerLabel, vitalBand, vitalFigures } from './headline'
 import { moreActions, primaryAction } from './offers'
+import { useSheetForm } from './sheets/useSheetForm'
 import { useExclusive } from './useExclusive'
 
 const ALERT: AlertView = { id: 7, status: 'OPEN', risk_level: 'HIGH', routed_to_level: 'DISTRICT' }
@@ -123,4 +126,25 @@ it('drops what is started while something else runs', async () => {
   expect([await first, busy.value]).toEqual(['sent', false])
   await expect(run(() => Promise.reject(new Error('no')))).rejects.toThrow('no')
   expect(busy.value).toBe(false)
+})
+
+it('a decision tells what its officer saw before the sheet covered the alert; refused, what he sees now', async () => {
+  const open = ref(false)
+  const seen: unknown[] = []
+  let caseFile: CaseFile = { alert: ALERT }
+  const { submit } = useSheetForm(
+    open,
+    useExclusive(),
+    () => ({}),
+    () => caseFile,
+  )
+  open.value = true
+  await nextTick()
+  caseFile = { alert: { ...ALERT, routed_to_level: 'NATIONAL' } }
+  for (let press = 0; press < 2; press += 1)
+    await submit(async (_, { file }) => {
+      seen.push(file?.alert?.routed_to_level)
+      return { ok: false }
+    })
+  expect(seen).toEqual(['DISTRICT', 'NATIONAL'])
 })
