@@ -33,6 +33,7 @@ function endPage(go: () => void) {
 }
 
 beforeEach(() => {
+  vi.useFakeTimers()
   officer = 1
   localStorage.clear()
   pageIs('visible')
@@ -41,6 +42,7 @@ beforeEach(() => {
 it.each([
   ['a reload', () => window.dispatchEvent(new Event('pagehide'))],
   ['the end of a hidden page', () => pageIs('hidden')],
+  ['a phone that goes off', () => vi.advanceTimersByTime(2000)],
   ['Back', null],
 ])('what was typed survives %s, for its officer and once', async (_, go) => {
   open().values.name = 'Amina'
@@ -52,6 +54,15 @@ it.each([
   officer = 1
   expect(open('another').values.name).toBe('')
   expect(open().values.name).toBe('Amina')
+  expect(open().values.name).toBe('')
+})
+
+it('what was saved a moment before the phone went off is not offered again', () => {
+  const { values } = open()
+  values.name = 'Amina'
+  vi.advanceTimersByTime(2000)
+  values.name = ''
+  endPage(() => {})
   expect(open().values.name).toBe('')
 })
 

@@ -5,6 +5,9 @@ import { isSame, merge } from '@/db/merge'
 import { plainCopy } from '@/db/operations'
 import { t } from '@/i18n/displayLanguage'
 import { dropOldestCaseFiles } from '@/sync/alerts/caseFileCache'
+import { useWhileShown } from '@/ui/useWhileShown'
+
+const KEEP_EVERY_MS = 2000
 
 /** Nothing while the form is closed. */
 type FormName = MaybeRefOrGetter<string | false | null | undefined>
@@ -37,9 +40,9 @@ export function takeTyped<Typed>(form: string): Typed | null {
 
 /**
  * Keeps what `typed` gives, null when nothing is typed, for as long as nobody sees the form: the page is hidden,
- * reloaded or ended, or the screen was left.
+ * reloaded or ended, or the screen was left. `isKeptAhead`: also before, since a phone may go off at any moment.
  */
-export function keepWhileGone(form: FormName, typed: () => object | null): void {
+export function keepWhileGone(form: FormName, typed: () => object | null, isKeptAhead = false): void {
   const { id } = readSignedInUser()
   if (!id) return
   const typedNow = () => (toValue(form) ? typed() : null)
@@ -69,6 +72,18 @@ export function keepWhileGone(form: FormName, typed: () => object | null): void 
     if (isLeft.value && !kept) scope.stop()
   }
   scope.run(() => watchEffect(follow, { flush: 'sync' }))
+  if (isKeptAhead) {
+    useWhileShown(() => {
+      const timer = setInterval(keep, KEEP_EVERY_MS)
+      return () => clearInterval(timer)
+    })
+    // What has been saved is not offered again.
+    watch(
+      () => !typedNow(),
+      (isNothing) => isNothing && forget(),
+      { flush: 'sync' },
+    )
+  }
   openForms.add(typedNow)
   onBeforeUnmount(() => {
     isLeft.value = true
@@ -100,5 +115,6 @@ export function keepTyped(
     { immediate: true },
   )
   const isChanged = isTyped ?? (() => !isSame(from, toValue(values)))
-  keepWhileGone(form, () => (isChanged() ? { from: startedFrom?.() ?? from, to: toValue(values) } : null))
+  const typed = () => (isChanged() ? { from: startedFrom?.() ?? from, to: toValue(values) } : null)
+  keepWhileGone(form, typed, true)
 }
