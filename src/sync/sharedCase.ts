@@ -137,7 +137,9 @@ export async function followFinished(
       case_status: status,
       closed_at: there.closed_at ?? (status === 'CLOSED' ? (stored.closed_at ?? serverNow()) : null),
     }))
-  const isNews = isOpen || hasUnsentWork(now) || draftersOf(now).length > 0
+  // It was decided without what has arrived from here since.
+  const isUnseen = (there.dispositioned_at ?? '') < (now.last_sync_attempt_at ?? '')
+  const isNews = isOpen || isUnseen || hasUnsentWork(now) || draftersOf(now).length > 0
   if (isOvertaken && isNews) noteOvertaken(now)
   // Who has it before him all the same sees it finished.
   else if (isOvertaken) emitPageEvent('case-notice')

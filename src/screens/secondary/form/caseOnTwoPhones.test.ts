@@ -245,6 +245,7 @@ it('tells an officer who ended a case offline of findings that he could not see'
   network.onLine = false
   await finish(second, light, 'RELEASED_NO_CONDITION')
   network.onLine = true
+  letMinutesPass(1)
   await examine(first, referral, true)
   letMinutesPass(5)
   await second(async ({ flushAll, caseNoticesFor }) => {
@@ -259,6 +260,11 @@ it('tells an officer who ended a case offline of findings that he could not see'
   })
   const [there] = casesOf(server.database).where('client_uuid', light.state.caseUuid!)
   expect(there!.symptoms).toContainEqual(expect.objectContaining({ symptom_code: 'bleeding', is_present: 1 }))
+  // Nor has whoever made them left the case to him.
+  await first(async ({ writeToIdb, pullPages }) => writeToIdb((await pullPages(() => true)).items))
+  await vi.waitFor(async () =>
+    expect(await heard(first, 'poe_secondary')).toMatchObject([{ kind: 'overtaken' }]),
+  )
 })
 
 it.each(['finished', 'still open'])(
