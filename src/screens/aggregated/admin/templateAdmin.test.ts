@@ -141,6 +141,17 @@ it('changes the one text that was changed, and sends nothing where a field was o
   expect(mine.replaced).toEqual([{ description: 'Theirs' }, { column_label: 'Coaches' }])
 })
 
+it('shows a question as it was when its change did not arrive, and takes the same change again', async () => {
+  const { id, admin, keys } = await opened()
+  const column = admin.columns[1]!
+  server.controls!.disturb({ path: '/aggregated-template', drop: 'before', times: 9 })
+  await admin.patchColumn(column, 'is_enabled', 0)
+  expect(column.is_enabled).toBe(1)
+  server.controls!.reset()
+  await admin.patchColumn(column, 'is_enabled', 0)
+  expect(columnsOf(server.database, id)[keys().indexOf('buses')]?.is_enabled).toBe(0)
+})
+
 it('leaves a changed question in its place', async () => {
   const { id, admin, keys } = await opened()
   await admin.patchColumn(admin.columns[1]!, 'column_label', 'Coaches')

@@ -255,6 +255,8 @@ export function useTemplateAdmin({ tell, ask, tellReplaced, isAdmin }: Callers) 
       if (latest) tellReplaced(replacedIn(before, entered, { [field]: latest[field] }))
       return
     }
+    // Without a network it can't be loaded either.
+    Object.assign(column, before)
     // Another template may be shown by now.
     if (template.value?.id === shown.id) await loadTemplate(shown.id)
   }
