@@ -47,9 +47,18 @@ export function createReportForm() {
   const isCounting = ref(false)
   const countMessage = ref('')
 
+  /** What stands there before anything is answered. */
+  const defaults = () =>
+    Object.fromEntries(columns.value.map((column) => [column.column_key, defaultAnswer(column)]))
+  /**
+   * What a half-typed report is compared with. Its period belongs to the figures, also where it was proposed: another
+   * day would propose another.
+   */
+  const startedFrom = () => ({ answers: defaults() })
+
   function answerDefaults(): void {
     const isUntouched = !form.isChanged()
-    for (const column of columns.value) values.answers[column.column_key] ??= defaultAnswer(column)
+    for (const [key, answer] of Object.entries(defaults())) values.answers[key] ??= answer
     if (isUntouched) form.settle()
   }
 
@@ -179,6 +188,7 @@ export function createReportForm() {
 
   return {
     ...form,
+    startedFrom,
     template,
     columns,
     isLoading,

@@ -20,8 +20,9 @@ async function begin({ page, network, loseAnswer, server, chance, pick }: Report
   const enter = () =>
     enterScreen(() => {
       const report = page.createReportForm()
-      const { values, isChanged } = report
-      page.keepTyped(() => values.template_id > 0 && `report ${values.template_id}`, values, isChanged)
+      const { values, isChanged, startedFrom } = report
+      const name = () => values.template_id > 0 && `report ${values.template_id}`
+      page.keepTyped(name, values, isChanged, startedFrom)
       return report
     })
   await page.syncPublishedTemplates()
@@ -33,7 +34,7 @@ async function begin({ page, network, loseAnswer, server, chance, pick }: Report
     report = enter()
     await report.open(daily().id)
   }
-  const count = (key: string) => () => void (report.values.answers[key] = pick(['0', '1', '2', '30']))
+  const count = (key: string) => () => void (report.values.answers[key] = pick(['', '0', '1', '2', '30']))
   return {
     shown() {
       const { period_start, period_end, notes, answers } = report.values
@@ -45,6 +46,10 @@ async function begin({ page, network, loseAnswer, server, chance, pick }: Report
         total_screened: number('total_screened'),
         total_male: number('total_male'),
         total_female: number('total_female'),
+        // An emptied figure is none, not 0.
+        template_values: report.columns.value
+          .filter(({ column_key }) => answers[column_key] !== '')
+          .map(({ column_key }) => ({ column_key })),
       }
     },
     entries: {
