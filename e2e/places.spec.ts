@@ -37,3 +37,39 @@ test('a new point of entry is in every form at once, and goes again', async ({ p
   await question.getByRole('button', { name: 'Delete' }).click()
   await expect(page.getByText('No POEs Found')).toBeVisible()
 })
+
+test('a form that comes late takes the place of no other', async ({ page }) => {
+  const late: (() => void)[] = []
+  await page.route('**/api/geo/poes?*', async (route) => {
+    await new Promise<void>((answer) => late.push(answer))
+    await route.continue()
+  })
+  async function answer(request: number): Promise<void> {
+    await expect.poll(() => late.length).toBeGreaterThan(request)
+    const answered = page.waitForResponse('**/api/geo/poes?*')
+    late[request]!()
+    await answered
+  }
+  await openAs(page, 'national_admin', '/POEs')
+  const sheet = page.locator('ion-modal.show-modal')
+  for (const request of [1, 2]) {
+    await page.getByRole('button', { name: 'Add reference data' }).click()
+    await page.getByRole('button', { name: /Add POE/ }).click()
+    await expect.poll(() => late.length).toBeGreaterThan(request)
+  }
+  await answer(1)
+  await page.getByLabel('Name *').fill('Ferry Steps')
+  await answer(2)
+  await sheet.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click()
+
+  await page.getByRole('button', { name: /^Ambrel Bridge/ }).click()
+  await page.getByRole('button', { name: 'Edit POE' }).click()
+  await sheet.getByRole('button', { name: 'Close' }).click()
+  await page.getByRole('button', { name: /^Sallow Ford/ }).click()
+  await answer(3)
+  await expect(page.getByRole('button', { name: 'Edit POE' })).toBeEnabled()
+  await page.getByRole('button', { name: 'Edit POE' }).click()
+  await answer(4)
+  await expect(page.getByLabel('Name *')).toHaveValue('Sallow Ford')
+})
