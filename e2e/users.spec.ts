@@ -49,3 +49,31 @@ test('an account made offline arrives with its password, and a refused one is co
   await expect(signInCard(page)).toBeVisible()
   await signIn(page, username, 'topsecret1')
 })
+
+test('whoever goes on while an account is being saved finds the next one open, not closing', async ({
+  page,
+}) => {
+  await openAs(page, 'national_admin', '/Users')
+  const sheet = page.locator('ion-modal.show-modal')
+  async function edit(username: string): Promise<void> {
+    await page.getByRole('article').filter({ hasText: username }).getByRole('button').click()
+    await sheet.getByRole('button', { name: /Edit Profile/ }).click()
+    await expect(sheet.getByLabel('Username')).toHaveValue(username)
+  }
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/users/*', async (route) => {
+    await answered
+    await route.continue()
+  })
+  await edit('poe_secondary')
+  await sheet.getByLabel('Phone').fill(String(Date.now()))
+  await sheet.getByRole('button', { name: 'Save user' }).click()
+  await sheet.getByRole('button', { name: 'Close' }).click()
+  await expect(sheet).toHaveCount(0)
+  await edit('poe_primary')
+  answer()
+  await expect(sheet.getByRole('button', { name: 'Save user' })).toHaveText('Update User')
+  await sheet.getByLabel('Full Name').click()
+  await expect(sheet.getByText('User updated and uploaded.')).toHaveCount(0)
+})
