@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef, watch } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
 import { isOnline } from '@/core/online'
@@ -46,6 +46,13 @@ export function createReportForm() {
   const saved = shallowRef<AggregatedSubmission | null>(null)
   const isCounting = ref(false)
   const countMessage = ref('')
+  watch(
+    () => [values.period_start, values.period_end],
+    () => {
+      if (countMessage.value)
+        countMessage.value = t('The figures were counted for another period. Calculate them again.')
+    },
+  )
 
   /** What stands there before anything is answered. */
   const defaults = () =>

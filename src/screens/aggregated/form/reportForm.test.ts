@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
 import type { AggregatedTemplate, CachedTemplate } from '@/db/aggregatedRecords'
 import type { PrimaryScreening } from '@/db/recordTypes'
@@ -113,6 +114,9 @@ it('counts the screenings of the period and the post into the columns that ask f
   await form.autofillFromScreenings()
   expect(form.countMessage.value).toBe('Pre-filled from 2 local screening records.')
   expect(Object.values(form.values.answers)).toEqual(['2', '1', '1', '1', '0'])
+  form.values.period_start = '2026-02-28'
+  await nextTick()
+  expect(form.countMessage.value).toMatch('another period')
 })
 
 it('replaces the templates of a country, and keeps the old ones when the new ones cannot be stored', async () => {
