@@ -52,3 +52,26 @@ test('a template designed in the capital is filled at a border post offline, and
   await context.setOffline(false)
   await expect.poll(reports, { timeout: 20_000 }).toEqual([[12, 10]])
 })
+
+test('a half-typed column waits with its own template', async ({ page }) => {
+  await openAs(page, 'national_admin', '/admin/aggregated-templates')
+  const key = page.getByLabel('Key (machine name)')
+  async function addColumn(): Promise<void> {
+    await page.getByRole('button', { name: '+ Add column' }).click()
+    await expect(key).toBeVisible()
+  }
+  async function chooseTally(): Promise<void> {
+    await page.getByRole('tab', { name: /Daily POE tally/ }).click()
+    await expect(page.getByText('DAILY_POE_TALLY_V1')).toBeVisible()
+  }
+  await chooseTally()
+  await addColumn()
+  await key.fill('ferry_crew')
+  await page.reload()
+  await addColumn()
+  await expect(key).toHaveValue('')
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await chooseTally()
+  await addColumn()
+  await expect(key).toHaveValue('ferry_crew')
+})
