@@ -79,6 +79,22 @@ test('after a reload Back leads on through the screens before, and buttons open 
   await expect(page.getByRole('button', { name: 'Start screening' })).toBeHidden()
 })
 
+test('where Forward went two steps after a reload, Back opens the screen between', async ({ page }) => {
+  await openAs(page, 'poe_primary', '/welcome')
+  await page.getByRole('button', { name: 'Menu' }).click()
+  await page.getByRole('navigation', { name: 'Application navigation' }).getByText('Dashboard').click()
+  await page.getByRole('button', { name: 'Start screening' }).click()
+  await expect(page).toHaveURL(/\/PrimaryScreening$/)
+  await page.evaluate(() => history.go(-2))
+  await expect(page).toHaveURL(/\/welcome$/)
+  await page.reload()
+  await expect(page.getByRole('heading', { level: 1 })).toBeVisible()
+  await page.evaluate(() => history.go(2))
+  await expect(page.getByText('Symptoms present?')).toBeVisible()
+  await page.goBack()
+  await expect(page.getByRole('button', { name: 'Start screening' })).toBeVisible()
+})
+
 test('where the officer before has forgotten his PIN, the next one comes back to his own welcome', async ({
   page,
 }) => {
