@@ -57,3 +57,23 @@ test('nobody declares an emergency by a tap that was meant for something else', 
   const { timeline } = await ask(page, 'GET', `/alerts/${id}/case-file`, NATIONAL_ADMIN)
   expect(timeline.filter((event: { severity: string }) => event.severity === 'CRITICAL')).toHaveLength(1)
 })
+
+test('a tapped notice opens its alert without the sheet of another, which waits where it was', async ({
+  page,
+}) => {
+  const { id } = await raiseAlert(page)
+  const other = await raiseAlert(page)
+  await openAs(page, 'district_supervisor', `/alerts/${id}/war-room`)
+  await page.getByRole('button', { name: 'More actions' }).click()
+  await page.getByRole('button', { name: 'Reassign owner' }).click()
+  const reason = page.getByLabel('Reason')
+  await reason.fill('Night shift')
+  await page.evaluate(
+    (route) => dispatchEvent(new CustomEvent('app:deep-link', { detail: { route } })),
+    `/alerts/${other.id}/war-room`,
+  )
+  await expect(page.getByText(other.code)).toBeVisible()
+  await expect(reason).toBeHidden()
+  await page.goBack()
+  await expect(reason).toHaveValue('Night shift')
+})
