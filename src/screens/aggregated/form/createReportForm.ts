@@ -46,10 +46,11 @@ export function createReportForm() {
   const saved = shallowRef<AggregatedSubmission | null>(null)
   const isCounting = ref(false)
   const countMessage = ref('')
+  let isCounted = false
   watch(
     () => [values.period_start, values.period_end],
     () => {
-      if (countMessage.value)
+      if (isCounted)
         countMessage.value = t('The figures were counted for another period. Calculate them again.')
     },
   )
@@ -81,6 +82,7 @@ export function createReportForm() {
     step.value = PERIOD
     isDone.value = false
     submitError.value = countMessage.value = ''
+    isCounted = false
     answerDefaults()
   }
 
@@ -123,11 +125,13 @@ export function createReportForm() {
     const { poe_code } = readSignedInUser()
     if (!poe_code || isCounting.value || !form.check('period_start', 'period_end')) return
     isCounting.value = true
+    isCounted = false
     countMessage.value = ''
     try {
       const { found, counts } = await countLocalScreenings(poe_code, values.period_start, values.period_end)
       for (const [key, count] of counts)
         if (columns.value.some(({ column_key }) => column_key === key)) values.answers[key] = String(count)
+      isCounted = true
       countMessage.value = tWith('Pre-filled from {records}.', {
         records: tCount(found, 'local screening record'),
       })
