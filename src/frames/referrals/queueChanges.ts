@@ -17,7 +17,7 @@ async function takeOverWaiting(isOnline: () => boolean, show: Show): Promise<boo
  * keys of what changed here as soon as it is stored. Tells whether everybody who waits is known.
  */
 export async function takeOverPull(pull: Pull, isOnline: () => boolean, show: Show): Promise<boolean> {
-  await show(await writeToIdb(pull.items))
+  await show(await writeToIdb(pull.items, !pull.since))
   const hasMore = !pull.since && pull.answered > 0 && !isComplete(pull)
   const knowsWaiting = hasMore ? await takeOverWaiting(isOnline, show) : isComplete(pull)
   advanceQueueCursor(pull)

@@ -265,9 +265,10 @@ async function newsAmong(items: readonly ReferralItem[]): Promise<ReferralItem[]
 
 /**
  * Takes over what the server lists, in one transaction, and gives the keys of what changed here. An item that
- * can't be stored does not stop the others.
+ * can't be stored does not stop the others. With the `whole` queue, which seldom comes, closed ones whose officer has
+ * yet to finish are looked at again: a colleague may have.
  */
-export async function writeToIdb(items: readonly ReferralItem[]): Promise<string[]> {
+export async function writeToIdb(items: readonly ReferralItem[], whole = false): Promise<string[]> {
   const news = await newsAmong(items)
   if (!news.length) return []
   const keys: string[] = []
@@ -290,7 +291,7 @@ export async function writeToIdb(items: readonly ReferralItem[]): Promise<string
         if (stored?.deleted_reason === 'STALE') returned.push(stored)
         const isClosed = item.notification_status === 'CLOSED'
         const examined = stored && isClosed ? await openCaseOf(transaction, stored) : null
-        if (examined && !stored!.closed_at) closed.push([stored!.client_uuid, examined])
+        if (examined && (whole || !stored!.closed_at)) closed.push([stored!.client_uuid, examined])
         const told = examined ? stillOpen(item) : item
         if (stored) keep(mergedReferral(stored, told))
         else {

@@ -664,6 +664,21 @@ describe('opening and cancelling', () => {
     expect(caseNoticesFor(officer.id)).not.toContainEqual(expect.objectContaining({ kind: 'cancelled' }))
   })
 
+  it('closes a cancelled referral once a colleague has finished the case', async () => {
+    const { queue, made } = await withReferral()
+    const { id, client_uuid } = caseElsewhere(made.id, 'IN_PROGRESS')
+    const worked = ownCase(made.client_uuid, { id, client_uuid, saved_by_user_ids: [officer.id] })
+    await dbPut('secondary_screenings', worked)
+    letMinutesPass(1)
+    server.database.write(...referralChange(server.database, made, 'CLOSED'))
+    await queue.pullNow()
+    await workEnds()
+    expect(caseNoticesFor(officer.id)).toMatchObject([{ kind: 'cancelled' }])
+    updateCase(server.database, casesOf(server.database).get(id)!, { case_status: 'DISPOSITIONED' })
+    await queue.manualRefresh()
+    await vi.waitFor(() => expect(queue.row('Ada Merrow').notification_status).toBe('CLOSED'))
+  })
+
   it('only hides a referral that is cancelled offline', async () => {
     const { queue, cancelReferral } = await withReferral()
     online = false
