@@ -177,7 +177,8 @@ async function layOver(
     ...first,
     ...AS_EDITED,
     base: first.base ?? there,
-    form_draft: { ...first.form_draft, ...own.form_draft },
+    // An ending takes the drafts away.
+    form_draft: isFinished(own) ? null : { ...first.form_draft, ...own.form_draft },
     saved_by_user_ids: withEditor(first, ...(own.saved_by_user_ids ?? [])),
     record_version: nextVersion(first),
   }

@@ -304,6 +304,23 @@ it.each(['finished', 'still open'])(
   },
 )
 
+it("knows an officer's own ending that has become part of a colleague's case", async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  await second(({ findReferral }) => findReferral(referral))
+  network.onLine = false
+  const otherTab = await open(second, referral)
+  Object.assign(otherTab.state.profile, SOUND_PROFILE)
+  await finish(second, await examine(second, referral, false), 'QUARANTINED')
+  network.onLine = true
+  await examine(first, referral, true)
+  letMinutesPass(5)
+  await second(({ flushAll }) => flushAll())
+  await second(() => otherTab.saveStep1AndNext())
+  expect(otherTab.state.viewOnly).toBe(true)
+  expect(await heard(second, 'poe_admin')).toMatchObject([{ kind: 'decided-without' }])
+})
+
 it.each([
   ['entered something', ['overtaken']],
   ['only looked at it', []],
