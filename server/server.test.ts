@@ -226,9 +226,9 @@ test('officers see the records of their own area', async () => {
     referral_queue: { open: 1, open_critical: 1 },
     operational_status: 'CRITICAL',
   })
-  expect(
-    (await get('/home/activity?limit=15', PRIMARY)).data.events.map(({ type }: { type: string }) => type),
-  ).toEqual(['primary', 'referral'])
+  const { events } = (await get('/home/activity?limit=15', PRIMARY)).data
+  // Which of the two is the newer depends on the second in which they were made.
+  expect(events.map(({ type }: { type: string }) => type).sort()).toEqual(['primary', 'referral'])
   expect(await get('/primary-records', 99)).toMatchObject({ status: 401, success: false })
 })
 
