@@ -155,3 +155,16 @@ it('what was proposed with figures stays with them, whatever another day propose
   app.unmount()
   expect(openFollowing('Tuesday', () => ({}))).toMatchObject({ name: '17', note: 'Monday' })
 })
+
+it('somebody new who gets a number before the form closes is not offered again as new', async () => {
+  const { name, values } = open('new', {}, () => true)
+  values.name = 'Amina'
+  vi.advanceTimersByTime(2000)
+  name.value = '7'
+  await nextTick()
+  vi.advanceTimersByTime(2000)
+  name.value = null
+  await nextTick()
+  app.unmount()
+  expect(open().values.name).toBe('')
+})

@@ -59,7 +59,10 @@ export function keepWhileGone(form: FormName, typed: () => object | null, isKept
     if (kept && !isStillThere()) return
     const now = typedNow()
     if (!now) return forget()
-    kept = { key: keyOf(toValue(form) as string, id), text: JSON.stringify(now, withoutPasswords) }
+    const key = keyOf(toValue(form) as string, id)
+    // What was typed as new has got its number meanwhile.
+    if (kept?.key !== key) forget()
+    kept = { key, text: JSON.stringify(now, withoutPasswords) }
     // Copies of alerts can be had again.
     while (!writeText(kept.key, kept.text) && dropOldestCaseFiles());
   }
