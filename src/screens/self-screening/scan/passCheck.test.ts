@@ -124,6 +124,20 @@ test('a traveller is recorded once, by a double tap and although the answer was 
   expect([isRecorded.value, later.isRecorded.value]).toEqual([true, true])
 })
 
+test('a slow record is told by name once the next pass is shown, which is not called recorded', async () => {
+  const { check, isRecorded, verify, routeSelfScreening, told } = newCheck()
+  const [slow, next] = [issue({ ...UNWELL, full_name: 'Amara Okonjo' }), issue()]
+  await verify(tokenOf(slow))
+  server.controls!.disturb({ path: '/route', delayMs: 300 })
+  const recording = routeSelfScreening()
+  await new Promise((go) => setTimeout(go, 50))
+  await verify(tokenOf(next))
+  expect(check.isRouting).toBe(false)
+  await recording
+  expect(told).toEqual([expect.stringMatching(/^Amara Okonjo: Primary screening recorded/)])
+  expect(isRecorded.value).toBe(false)
+})
+
 test('a request that never arrived is not called done', async () => {
   const pass = issue()
   const { check, isRecorded, guide, verify, routeSelfScreening, applyPassAction, told } = newCheck()

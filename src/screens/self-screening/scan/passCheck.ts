@@ -25,6 +25,8 @@ const NOTHING = {
   enrichment: 'none' as Enrichment,
   record: null as SelfScreeningRecord | null,
   isRouted: false,
+  isRouting: false,
+  isChanging: false,
 }
 
 /** One pass from its token to the officer's decision. All that it shows belongs to the token checked last. */
@@ -32,8 +34,6 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
   const check = reactive({
     state: 'none' as 'none' | 'verifying' | 'result' | 'unreachable' | 'unanswered',
     ...NOTHING,
-    isRouting: false,
-    isChanging: false,
   })
   let token = ''
   let latest = 0
@@ -101,28 +101,34 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
   /** Recorded now or on an earlier scan, by whomever. */
   const isRecorded = computed(() => check.isRouted || Boolean(check.record?.linked_primary_screening_id))
 
+  const isShown = (reference: string) => check.pass?.public_ref === reference
+
   /** Sends what the officer decided about the pass that was shown, even when the next one is scanned meanwhile. */
   async function decide(
     action: 'route' | 'use' | 'revoke',
     otherwise: string,
     done: (message: string | null) => void,
   ) {
-    const reference = check.pass!.public_ref
-    const isShown = () => check.pass?.public_ref === reference
-    const outcome = await sendAction(reference, action)
+    const { public_ref: reference, name_initial } = check.pass!
+    const name = check.record?.full_name || name_initial || reference
+    // Else the next traveller would be taken for the one who is recorded, or isn't.
+    const say: PassCheckHost['tell'] = (message, colour) =>
+      tell(isShown(reference) ? message : `${name}: ${message}`, colour)
+    const outcome = { ...(await sendAction(reference, action)), say }
     if (outcome.done) {
-      if (isShown()) done(outcome.message)
+      if (isShown(reference)) done(outcome.message)
       return outcome
     }
-    tell(outcome.message || t(otherwise), 'danger')
+    say(outcome.message || t(otherwise), 'danger')
     // The refusal may mean that the pass is no longer what this screen says.
-    if (isShown() && outcome.message !== UNREACHABLE) await verifyAgain()
+    if (isShown(reference) && outcome.message !== UNREACHABLE) await verifyAgain()
     return outcome
   }
 
   async function routeSelfScreening(): Promise<void> {
     const action = guide.value?.action
-    if (!check.pass?.public_ref || !action || check.isRouting || isRecorded.value) return
+    const reference = check.pass?.public_ref
+    if (!reference || !action || check.isRouting || isRecorded.value) return
     check.isRouting = true
     try {
       const title =
@@ -137,14 +143,15 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
         // What was revoked or out of date stays so.
         if (upper(check.pass?.pass_status) === 'ISSUED') showStatus('USED')
       })
-      if (outcome.done) tell(outcome.message || t('Screening recorded.'), 'success')
+      if (outcome.done) outcome.say(outcome.message || t('Screening recorded.'), 'success')
     } finally {
-      check.isRouting = false
+      if (isShown(reference)) check.isRouting = false
     }
   }
 
   async function applyPassAction(action: 'use' | 'revoke'): Promise<void> {
-    if (!check.pass?.public_ref || check.isChanging) return
+    const reference = check.pass?.public_ref
+    if (!reference || check.isChanging) return
     check.isChanging = true
     try {
       const isAgreed = await ask(
@@ -161,10 +168,10 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
         showStatus(action === 'revoke' ? 'REVOKED' : 'USED'),
       )
       if (!outcome.done) return
-      tell(action === 'revoke' ? t('Pass revoked') : t('Pass cleared (USED)'), 'success')
+      outcome.say(action === 'revoke' ? t('Pass revoked') : t('Pass cleared (USED)'), 'success')
       await verifyAgain()
     } finally {
-      check.isChanging = false
+      if (isShown(reference)) check.isChanging = false
     }
   }
 
