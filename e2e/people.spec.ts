@@ -21,3 +21,24 @@ test('an officer finds a colleague, looks at the own profile and signs out', asy
   await page.getByRole('alertdialog').getByRole('button', { name: 'Sign Out' }).click()
   await expect(signInCard(page)).toBeVisible()
 })
+
+test('a contact that is being saved can no longer be given up', async ({ page }) => {
+  await openAs(page, 'poe_admin', '/admin/poe-contacts')
+  const name = `Grace Moyo ${Date.now()}`
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/poe-contacts?*', async (route) => {
+    if (route.request().method() === 'POST') await answered
+    await route.continue()
+  })
+  await page.getByRole('button', { name: /Add contact/ }).click()
+  const sheet = page.locator('ion-modal.show-modal')
+  await sheet.getByLabel('Full name').fill(name)
+  await sheet.getByLabel('Phone', { exact: true }).fill('+990991000000')
+  await sheet.getByRole('button', { name: 'Save contact' }).click()
+  for (const way of ['Cancel', 'Close'])
+    await expect(sheet.getByRole('button', { name: way, exact: true })).toBeDisabled()
+  answer()
+  await expect(sheet).toHaveCount(0)
+  await expect(page.getByRole('article').filter({ hasText: name })).toBeVisible()
+})
