@@ -33,7 +33,6 @@ function endPage(go: () => void) {
 }
 
 beforeEach(() => {
-  vi.useFakeTimers()
   officer = 1
   localStorage.clear()
   pageIs('visible')
@@ -42,7 +41,6 @@ beforeEach(() => {
 it.each([
   ['a reload', () => window.dispatchEvent(new Event('pagehide'))],
   ['the end of a hidden page', () => pageIs('hidden')],
-  ['a phone that goes off', () => vi.advanceTimersByTime(2000)],
   ['Back', null],
 ])('what was typed survives %s, for its officer and once', async (_, go) => {
   open().values.name = 'Amina'
@@ -54,15 +52,6 @@ it.each([
   officer = 1
   expect(open('another').values.name).toBe('')
   expect(open().values.name).toBe('Amina')
-  expect(open().values.name).toBe('')
-})
-
-it('what was saved a moment before the phone went off is not offered again', () => {
-  const { values } = open()
-  values.name = 'Amina'
-  vi.advanceTimersByTime(2000)
-  values.name = ''
-  endPage(() => {})
   expect(open().values.name).toBe('')
 })
 
@@ -157,14 +146,14 @@ it('what was proposed with figures stays with them, whatever another day propose
 })
 
 it('somebody new who gets a number before the form closes is not offered again as new', async () => {
-  const { name, values } = open('new', {}, () => true)
+  const { name, values } = open('account new', {}, () => true)
   values.name = 'Amina'
-  vi.advanceTimersByTime(2000)
+  pageIs('hidden')
   name.value = '7'
   await nextTick()
-  vi.advanceTimersByTime(2000)
+  pageIs('visible')
   name.value = null
   await nextTick()
   app.unmount()
-  expect(open().values.name).toBe('')
+  expect(open('account new').values.name).toBe('')
 })

@@ -5,9 +5,6 @@ import { isSame, merge } from '@/db/merge'
 import { plainCopy } from '@/db/operations'
 import { t } from '@/i18n/displayLanguage'
 import { dropOldestCaseFiles } from '@/sync/alerts/caseFileCache'
-import { useWhileShown } from '@/ui/useWhileShown'
-
-const KEEP_EVERY_MS = 2000
 
 /** Nothing while the form is closed. */
 type FormName = MaybeRefOrGetter<string | false | null | undefined>
@@ -40,9 +37,9 @@ export function takeTyped<Typed>(form: string): Typed | null {
 
 /**
  * Keeps what `typed` gives, null when nothing is typed, for as long as nobody sees the form: the page is hidden,
- * reloaded or ended, or the screen was left. `isKeptAhead`: also before, since a phone may go off at any moment.
+ * reloaded or ended, or the screen was left.
  */
-export function keepWhileGone(form: FormName, typed: () => object | null, isKeptAhead = false): void {
+export function keepWhileGone(form: FormName, typed: () => object | null): void {
   const { id } = readSignedInUser()
   if (!id) return
   const typedNow = () => (toValue(form) ? typed() : null)
@@ -75,18 +72,6 @@ export function keepWhileGone(form: FormName, typed: () => object | null, isKept
     if (isLeft.value && !kept) scope.stop()
   }
   scope.run(() => watchEffect(follow, { flush: 'sync' }))
-  if (isKeptAhead) {
-    useWhileShown(() => {
-      const timer = setInterval(keep, KEEP_EVERY_MS)
-      return () => clearInterval(timer)
-    })
-    // What has been saved is not offered again.
-    watch(
-      () => !typedNow(),
-      (isNothing) => isNothing && forget(),
-      { flush: 'sync' },
-    )
-  }
   openForms.add(typedNow)
   onBeforeUnmount(() => {
     isLeft.value = true
@@ -118,6 +103,5 @@ export function keepTyped(
     { immediate: true },
   )
   const isChanged = isTyped ?? (() => !isSame(from, toValue(values)))
-  const typed = () => (isChanged() ? { from: startedFrom?.() ?? from, to: toValue(values) } : null)
-  keepWhileGone(form, typed, true)
+  keepWhileGone(form, () => (isChanged() ? { from: startedFrom?.() ?? from, to: toValue(values) } : null))
 }
