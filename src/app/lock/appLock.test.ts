@@ -69,6 +69,16 @@ it('does not lock while the switch is off', () => {
   expect(appLock.open).toBe(false)
 })
 
+it('taps change the storage so seldom that the browser takes what else is in it to the disk at once', () => {
+  const notes = new Set<string | null>()
+  for (let second = 0; second < 600; second += 1) {
+    vi.setSystemTime(Date.now() + 1000)
+    window.dispatchEvent(new Event('pointerdown'))
+    notes.add(localStorage.getItem('app.lock.last_active_at'))
+  }
+  expect(notes.size).toBeLessThan(6)
+})
+
 it('asks for the old PIN when a change of PIN was left lying', () => {
   emitPageEvent('app-lock-request-setup')
   expect(appLock.forceSetup).toBe(true)

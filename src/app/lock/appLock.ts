@@ -97,11 +97,13 @@ export function useAppLock(): void {
   })
 }
 
+const NOTE_EVERY_MS = 180_000
 let notedAt = 0
 
-// Idle time is counted in minutes; a scroll raises dozens of events a second.
+// Idle time counts from when the page was hidden, which notes it too. A browser whose storage changes all the time takes
+// it to the disk once a minute, and with it the decisions about alerts that wait there for the network.
 function noteActivitySparingly(): void {
-  if (Date.now() - notedAt < 1000) return
+  if (Date.now() - notedAt < NOTE_EVERY_MS) return
   notedAt = Date.now()
   noteActivity()
 }
