@@ -24,6 +24,7 @@ import {
   type CaseLists,
   type CaseState,
 } from './caseState'
+import { toCelsius } from './temperature'
 
 /*
  * Several officers work on one traveller's case, on phones of their own. What each of them entered is laid over what
@@ -78,6 +79,32 @@ const isSharedNow = ({ server_version, device_id }: SecondaryCase, { record_vers
   device_id !== getDeviceId() ||
   Boolean(server_version && record_version && server_version !== record_version)
 
+const celsiusOf = ({ temperature_value, temperature_unit }: CaseState) =>
+  toCelsius(temperature_value, temperature_unit) ?? 0
+const isFeverMark = ({ symptom_code }: Record<string, unknown>) => String(symptom_code).endsWith('fever')
+
+/**
+ * What was `known` before anybody here entered something. Every form proposes the first screening's reading: saved as it
+ * was, it is no measurement, and takes no higher one of a colleague's back.
+ */
+async function withProposed(
+  transaction: WriteTransaction,
+  { notification_id }: SecondaryCase,
+  known: CaseState,
+  mine: Required<CaseState>,
+  there: CaseState,
+): Promise<CaseState> {
+  const { temperature_value, temperature_unit, symptoms } = mine
+  if (known.temperature_value != null || celsiusOf(there) <= celsiusOf(mine)) return known
+  const referral = await transaction.get(STORES.NOTIFICATIONS, notification_id ?? '')
+  if (temperature_value === null || Number(referral?.temperature_value) !== temperature_value) return known
+  const marks = [
+    ...(known.symptoms ?? []).filter((row) => !isFeverMark(row)),
+    ...symptoms.filter(isFeverMark),
+  ]
+  return { ...known, temperature_value, temperature_unit, symptoms: marks }
+}
+
 /** What a restored server would hold, had it lost nothing of what it is `known` to have had. What is there stands. */
 const withLost = (known: CaseState, there: CaseState): CaseState =>
   merge(UNTOUCHED, { ...UNTOUCHED, ...there }, known)
@@ -92,7 +119,7 @@ export function layUnder(asked: SecondaryCase, answer: ServerCaseCopy): Promise<
   // The server opens a case as OPEN; nobody has taken it back to that.
   if (there.case_status === 'OPEN') delete there.case_status
   return noteInTransaction(
-    [CASES, ...CASE_ROW_STORES],
+    [CASES, ...CASE_ROW_STORES, STORES.NOTIFICATIONS],
     'The case was not brought up to date',
     async (transaction) => {
       const stored = await transaction.get(CASES, caseUuid)
@@ -103,7 +130,8 @@ export function layUnder(asked: SecondaryCase, answer: ServerCaseCopy): Promise<
       if (!stored || isSentSince) return null
       const rows = await rowsNow(transaction, caseUuid)
       const mine = stateOf(stored, rows)
-      const known = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : mine)
+      const held = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : mine)
+      const known = await withProposed(transaction, stored, held, mine, there)
       // Nobody has written to it since it was last shown here whole.
       const isOutdated = Boolean(answer.updated_at) && answer.updated_at! <= (stored.shown_since ?? '')
       const theirs = isRestored(answer, stored)
@@ -171,7 +199,8 @@ async function layOver(
   const rows = await rowsNow(transaction, first.client_uuid)
   const there = stateOf(first, rows)
   const mine = stateOf(own, await rowsNow(transaction, own.client_uuid))
-  const base = (own.base as CaseState | null) ?? UNTOUCHED
+  const held = (own.base as CaseState | null) ?? UNTOUCHED
+  const base = await withProposed(transaction, own, held, mine, there)
   const merged = merge(base, mine, withLost(base, there))
   const changed = {
     ...first,
@@ -205,7 +234,7 @@ const HANGING_ON_CASES = [STORES.ALERTS, STORES.TRACED_CONTACTS, STORES.SECONDAR
  */
 export const joinCases = (ownUuid: string, firstUuid: string): Promise<JoinedCases | null> =>
   inTransaction(
-    [CASES, ...new Set([...CASE_ROW_STORES, ...HANGING_ON_CASES])],
+    [CASES, STORES.NOTIFICATIONS, ...new Set([...CASE_ROW_STORES, ...HANGING_ON_CASES])],
     'The two cases were not joined',
     async (transaction) => {
       const own = await transaction.get(CASES, ownUuid)

@@ -638,6 +638,46 @@ it('takes no newer reading of a colleague back where the old one is typed again'
   ])
 })
 
+it('takes no reading of a colleague back with the one that the form proposes', async () => {
+  const referral = refer(36.6)
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const [form, late] = [await open(first, referral), await open(second, referral)]
+  await second(async () => late.enterTemperature('39.4'))
+  for (const [phone, each] of [
+    [second, late],
+    [first, form],
+  ] as const) {
+    await phone(() => each.saveStep2AndNext())
+    await uploadsEnd(each)
+  }
+  const fever = expect.objectContaining({ symptom_code: 'high_fever', is_present: 1 })
+  expect(casesOf(server.database).where('client_uuid', form.state.caseUuid!)).toMatchObject([
+    { temperature_value: 39.4, symptoms: expect.arrayContaining([fever]) },
+  ])
+  expect(form.state).toMatchObject({
+    vitals: { temperature_value: 39.4 },
+    symptoms: { high_fever: { is_present: 1 } },
+  })
+})
+
+it("lets no colleague's lower reading take back a fever that was measured again", async () => {
+  const referral = refer(39.1)
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const [form, late] = [await open(first, referral), await open(second, referral)]
+  for (const [phone, each, reading] of [
+    [second, late, '36.8'],
+    [first, form, '39.1'],
+  ] as const) {
+    await phone(async () => {
+      each.enterTemperature(reading)
+      await each.saveStep2AndNext()
+    })
+    await uploadsEnd(each)
+  }
+  expect(form.state).toMatchObject({ symptoms: { high_fever: { is_present: 1 } } })
+  expect(await heard(first, 'poe_secondary')).toMatchObject([{ kind: 'contradicted' }])
+})
+
 it('leaves a reading that is being typed as it is while the entries of a colleague arrive', async () => {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
