@@ -70,6 +70,8 @@ const SEEN_FIELDS = [
 /** What can be done to an alert: what is sent, seen at once, said, and told by a notice. */
 export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
   const alertNow = () => caseFileNow()?.alert ?? null
+  /** The alert as it was shown when Close was pressed: what others make of it since, the wizard covers. */
+  let closedFrom: AlertView | null = null
 
   async function act(
     kind: AlertWriteKind,
@@ -136,12 +138,17 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
         () => callNotifier('notifyAcknowledged', alertNow(), actingUser()),
       ),
 
+    /** Close was pressed. */
+    startClosing: (shown = alertNow()) => void (closedFrom = shown),
+
     /** With an outcome that is recorded first. Refused for its own sake, it does not keep the alert open. */
     close: (request: CloseRequest = {}, outcome?: CaseOutcome | null) => {
-      const file = caseFileNow()
+      const held = caseFileNow()
+      // What a list leaves out of an alert is no news.
+      const file = held && closedFrom ? { ...held, alert: { ...held.alert, ...closedFrom } } : held
       const blockers = request.override_blocking_followups ? file?.blockers?.map(({ id }) => id) : undefined
       // Both are kept before either is answered: the page may end meanwhile. They go one after the other.
-      if (outcome) void actions.recordOutcome(outcome, { isWithNext: true, blockers })
+      if (outcome) void actions.recordOutcome(outcome, { isWithNext: true, blockers, file })
       const close_category = request.close_category ?? null
       const close_note = request.close_note ?? null
       const override = request.override_blocking_followups && {

@@ -561,6 +561,19 @@ it.each([
   expect((await caseFile(id)).alert.routed_to_level).toBe('DISTRICT')
 })
 
+it('closes no alert over an escalation that came after its officer had pressed Close', async () => {
+  const id = await raise('escalated under the wizard')
+  const mine = await takePhone(NATIONAL)
+  const alert = await mine.open(id)
+  const close = () => mine.use(() => alert.close({ close_category: 'RESOLVED' }, { source: 'WIZARD' }))
+  alert.startClosing()
+  await escalate(id, 'NATIONAL')
+  await mine.use(() => alert.loadCaseFile())
+  expect(await close()).toMatchObject({ conflict: true })
+  alert.startClosing()
+  expect(await close()).toMatchObject({ ok: true })
+})
+
 it('closes an alert over the blocker that its officer has added himself', async () => {
   const id = await raise('his own blocker')
   const mine = await takePhone(NATIONAL)

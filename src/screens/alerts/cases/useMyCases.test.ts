@@ -1,11 +1,15 @@
 // @vitest-environment happy-dom
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { createApp } from 'vue'
 import { useMyCases } from './useMyCases'
 
-it('shows what was raised while the phone lay aside as soon as it is taken up again', async () => {
-  const items = [{ id: 1 }]
-  vi.stubGlobal('fetch', async () => Response.json({ success: true, data: { items } }))
+vi.mock('@/ui/toast', () => ({ tavrinToast: async () => {} }))
+
+/** The screen with the alerts that the server lists. */
+async function enterCases(items: object[], alert?: object) {
+  vi.stubGlobal('fetch', async (address: string) =>
+    Response.json({ success: true, data: address.includes('case-file') ? { alert } : { items } }),
+  )
   sessionStorage.setItem('AUTH_DATA', JSON.stringify({ id: 3, role_key: 'DISTRICT_SUPERVISOR' }))
   let cases!: ReturnType<typeof useMyCases>
   const app = createApp({
@@ -15,10 +19,25 @@ it('shows what was raised while the phone lay aside as soon as it is taken up ag
     },
   })
   app.mount(document.createElement('div'))
-  await vi.waitFor(() => expect(cases.alerts.value).toHaveLength(1))
+  await vi.waitFor(() => expect(cases.alerts.value).toHaveLength(items.length))
+  onTestFinished(() => {
+    app.unmount()
+    vi.unstubAllGlobals()
+  })
+  return cases
+}
+
+it('shows what was raised while the phone lay aside as soon as it is taken up again', async () => {
+  const items = [{ id: 1 }]
+  const cases = await enterCases(items)
   items.push({ id: 2 })
   document.dispatchEvent(new Event('visibilitychange'))
   await vi.waitFor(() => expect(cases.alerts.value).toHaveLength(2))
-  app.unmount()
-  vi.unstubAllGlobals()
+})
+
+it('closes no alert over an escalation that its list did not show', async () => {
+  const alert = { id: 1, status: 'OPEN', routed_to_level: 'DISTRICT' }
+  const cases = await enterCases([alert], { ...alert, routed_to_level: 'PHEOC', reopen_count: 0 })
+  await cases.startClosing(cases.alerts.value[0]!)
+  expect(await cases.closing.value!.close()).toMatchObject({ conflict: true })
 })

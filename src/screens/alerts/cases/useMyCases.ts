@@ -102,10 +102,11 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
   }
 
   /** Opens the closing of this alert. What it writes goes to this alert, whatever is opened next. */
-  async function startClosing({ id, client_uuid }: AlertView): Promise<void> {
+  async function startClosing(shown: AlertView): Promise<void> {
     if (preparing.value !== null) return
-    preparing.value = id
-    const alert = openAlert(id, client_uuid)
+    preparing.value = shown.id
+    const alert = openAlert(shown.id, shown.client_uuid)
+    alert.startClosing(shown)
     await alert.loadCaseFile()
     preparing.value = null
     if (!isShown) return
