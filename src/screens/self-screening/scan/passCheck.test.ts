@@ -138,6 +138,21 @@ test('a slow record is told by name once the next pass is shown, which is not ca
   expect(isRecorded.value).toBe(false)
 })
 
+test('a pass that is scanned again while it is being recorded is not recorded twice', async () => {
+  const { check, isRecorded, verify, reset, routeSelfScreening, asked } = newCheck()
+  const token = tokenOf(issue(UNWELL))
+  await verify(token)
+  server.controls!.disturb({ path: '/route', delayMs: 300 })
+  const recording = routeSelfScreening()
+  await new Promise((go) => setTimeout(go, 50))
+  reset()
+  await verify(token)
+  expect(check.isRouting).toBe(true)
+  await routeSelfScreening()
+  await recording
+  expect([asked.length, isRecorded.value, check.isRouting]).toEqual([1, true, false])
+})
+
 test('a request that never arrived is not called done', async () => {
   const pass = issue()
   const { check, isRecorded, guide, verify, routeSelfScreening, applyPassAction, told } = newCheck()

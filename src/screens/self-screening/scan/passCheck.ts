@@ -37,6 +37,8 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
   })
   let token = ''
   let latest = 0
+  /** Passes that are being recorded. One that is held in view is scanned again at once. */
+  const recording = new Set<string>()
 
   function showStatus(status: string | null | undefined): void {
     if (!check.pass) return
@@ -73,6 +75,7 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
       return beep(false)
     }
     check.pass = answer.pass
+    check.isRouting = recording.has(answer.pass.public_ref)
     showStatus(answer.pass.pass_status)
     beep(check.verdict?.kind === 'ok')
     await loadDeclaration()
@@ -130,6 +133,7 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
     const reference = check.pass?.public_ref
     if (!reference || !action || check.isRouting || isRecorded.value) return
     check.isRouting = true
+    recording.add(reference)
     try {
       const title =
         action === 'secondary'
@@ -145,6 +149,7 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
       })
       if (outcome.done) outcome.say(outcome.message || t('Screening recorded.'), 'success')
     } finally {
+      recording.delete(reference)
       if (isShown(reference)) check.isRouting = false
     }
   }
