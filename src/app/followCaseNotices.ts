@@ -56,10 +56,9 @@ const wordsFor = ({ kind, found = [] }: CaseNotice, record: SecondaryCase | null
     case 'decided-without':
       return {
         title: t('Look at this case again'),
-        message: tWith(
-          'A colleague had recorded findings of {name} that you could not see when you finished the case.',
-          { name: nameOf(record) },
-        ),
+        message: tWith('The case of {name} was finished without findings that a colleague has recorded.', {
+          name: nameOf(record),
+        }),
       }
     case 'contradicted':
       return {

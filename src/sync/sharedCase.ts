@@ -1,3 +1,4 @@
+import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { emitPageEvent } from '@/core/pageEvents'
 import { foundSince } from '@/db/merge'
@@ -37,7 +38,10 @@ export function tellOfColleague(laid: LaidCase | null): void {
   const kind = isDecidedWithout ? 'decided-without' : contradicted.length ? 'contradicted' : null
   const { client_uuid: caseUuid } = record
   if (kind) noteForOfficer({ kind, caseUuid, userId: officerOf(record) })
-  if (!isDecidedWithout) noteFound(caseUuid, officerOf(record), found)
+  if (!isDecidedWithout) return noteFound(caseUuid, officerOf(record), found)
+  // Who finished it may have gone home: whoever has the phone now hears of it too.
+  const { id: userId } = readSignedInUser()
+  if (userId) noteForOfficer({ kind: 'decided-without', caseUuid, userId })
 }
 
 /**

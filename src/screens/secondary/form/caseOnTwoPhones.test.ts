@@ -267,6 +267,23 @@ it('tells an officer who ended a case offline of findings that he could not see'
   )
 })
 
+it('tells whoever has the phone by then of findings that an ending offline lacks', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const light = await examine(second, referral, false)
+  await examine(first, referral, true)
+  network.onLine = false
+  await finish(second, light, 'RELEASED_NO_CONDITION')
+  network.onLine = true
+  letMinutesPass(30)
+  await second(async ({ flushAll }) => {
+    sessionStorage.setItem('AUTH_DATA', JSON.stringify(findAccount(server.database, 'poe_primary')))
+    await flushAll()
+  })
+  for (const username of ['poe_admin', 'poe_primary'])
+    expect(await heard(second, username)).toMatchObject([{ kind: 'decided-without' }])
+})
+
 it.each(['finished', 'still open'])(
   'gives a traveller one case, opened offline beside one that is %s',
   async (how) => {
