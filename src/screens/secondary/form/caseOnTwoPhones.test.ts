@@ -321,6 +321,35 @@ it.each(['finished', 'still open'])(
   },
 )
 
+it('shows a finished case to whoever has heard that his own has become part of it', async () => {
+  const { referral, first, second, late } = await openUnheard()
+  await finish(first, await examine(first, referral, true), 'ISOLATED_ADMITTED')
+  network.onLine = false
+  await enter(second, late, SOUND_PROFILE)
+  network.onLine = true
+  letMinutesPass(5)
+  await second(async ({ flushAll, caseNoticesFor, forgetNotice }) => {
+    await flushAll()
+    await late.followEnding()
+    expect(late.state.viewOnly).toBe(false)
+    caseNoticesFor(findAccount(server.database, 'poe_admin')!.id).forEach(forgetNotice)
+    await late.followEnding()
+    expect(late.state.viewOnly).toBe(true)
+  })
+})
+
+it('takes no form from under who types in it, and has not heard that his case is part of a finished one', async () => {
+  const { referral, first, second, late } = await openUnheard()
+  await finish(first, await examine(first, referral, true), 'ISOLATED_ADMITTED')
+  letMinutesPass(5)
+  await second(async ({ flushAll }) => {
+    late.state.profile.closest_landmark = 'The bridge'
+    await flushAll()
+    await late.followEnding()
+  })
+  expect(late.state).toMatchObject({ viewOnly: false, profile: { closest_landmark: 'The bridge' } })
+})
+
 it("knows an officer's own ending that has become part of a colleague's case", async () => {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]

@@ -3,12 +3,11 @@ import { isOnline } from '@/core/online'
 import { codeText } from '@/core/text'
 import { withTimeout } from '@/core/timeLimit'
 import type { DiagnosisCandidate } from '@/intelligence/engine/engineTypes'
-import { dbGet } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
-import { STORES } from '@/db/schema'
 import { t, tWith } from '@/i18n/displayLanguage'
 import { isFinished } from '@/records/caseOutcome'
 import { keepFormDraft } from '@/records/caseSave'
+import { casesOfReferral } from '@/records/casesOfReferral'
 import { caseNoticesFor, forgetNotice } from '@/sync/caseNotices'
 import { refreshCase } from '@/sync/sharedCase'
 import { createAnalysis } from './analysis/analysis'
@@ -63,11 +62,15 @@ export function createCaseForm(host: CaseFormHost) {
   }
   /** Whoever has been told that a colleague finished the case sees it finished. Until then he may be typing. */
   async function followEnding(): Promise<void> {
-    const { caseUuid, caseRecord, officerId, busy } = state
-    if (!caseUuid || !caseRecord || isFinished(caseRecord) || busy) return
-    if (caseNoticesFor(officerId).some((notice) => notice.caseUuid === caseUuid)) return
-    const stored = await dbGet(STORES.SECONDARY_SCREENINGS, caseUuid)
-    if (stored && isFinished(stored) && state.caseRecord === caseRecord) await showFinished()
+    const { routeUuid, notification, caseRecord, officerId, busy } = state
+    if (!notification || !caseRecord || isFinished(caseRecord) || busy) return
+    const cases = await casesOfReferral({ ...notification, client_uuid: routeUuid })
+    const own = cases.find(({ client_uuid }) => client_uuid === caseRecord.client_uuid)
+    // It may have become part of the finished one. Who had saved nothing in it has not heard of that.
+    const stored = own ?? (caseRecord.saved_by_user_ids?.includes(officerId!) ? cases[0] : null)
+    if (!stored || !isFinished(stored) || state.caseRecord !== caseRecord) return
+    if (caseNoticesFor(officerId).some(({ caseUuid }) => caseUuid === stored.client_uuid)) return
+    await showFinished()
   }
   const syncCaseToServer = createCaseUpload(state, showFinished, follow)
   const startUpload = () => void syncCaseToServer()
