@@ -684,3 +684,13 @@ it.each(['at once', 'later'])(
     ])
   },
 )
+
+it('keeps what was entered with a closing that is refused at once, for its officer to read', async () => {
+  const id = await raise('escalated a minute ago')
+  const mine = await takePhone(NATIONAL)
+  const alert = await mine.open(id)
+  await escalate(id, 'NATIONAL')
+  await mine.use(() => alert.close({ close_note: 'Well again' }, { notes: 'Seen twice', source: 'WIZARD' }))
+  const kept = await mine.use(({ refusedWrites }) => refusedWrites.value.map(({ body }) => body))
+  expect(kept).toMatchObject([{ close_note: 'Well again' }, { notes: 'Seen twice' }])
+})

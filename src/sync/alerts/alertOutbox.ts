@@ -31,7 +31,15 @@ import {
   TOO_MANY,
   type AlertAnswer,
 } from './alertRequest'
-import { ALERT_LOST, isSoAlready, lookAtAlert, lost, missingNote, prepareWrite } from './beforeSending'
+import {
+  ALERT_LOST,
+  isProposed,
+  isSoAlready,
+  lookAtAlert,
+  lost,
+  missingNote,
+  prepareWrite,
+} from './beforeSending'
 
 /* Carries changes to alerts to the server. Each gets one judgement: then it leaves the queue. */
 
@@ -239,7 +247,12 @@ async function sendNow(write: QueuedAlertWrite): Promise<FirstAnswer> {
   const isNext = await sendEarlier(write)
   const send = async () => {
     const answer = await sendQueuedWrite(write)
-    if (isOver(answer)) await settle(readQueuedWrite(write.id) ?? write, answer)
+    if (!isOver(answer)) return answer
+    const judged = readQueuedWrite(write.id) ?? write
+    // The wizard has gone by now: what was entered there can be read with the refusal.
+    const isOfClosing = write.kind === 'close' || isProposed(write)
+    if (isOfClosing && !answer.ok && !speaksOfClosed(answer)) noteRefusal(judged, reasonOf(answer))
+    await settle(judged, answer)
     return answer
   }
   const answer = (isNext && (await alone(write.id, send))) || noAnswer('Network error')

@@ -224,7 +224,7 @@ export const timesDone = (
   ).length ?? 0
 
 /** What the close wizard records belongs to its closing: it stands or falls with it. */
-const isProposed = ({ body }: AlertWrite): boolean => (body as CaseOutcome).source === 'WIZARD'
+export const isProposed = ({ body }: AlertWrite): boolean => (body as CaseOutcome).source === 'WIZARD'
 
 function objectionTo(write: AlertWrite, file: CaseFile, all: Compared): string | null {
   const { own, there } = all.alert
