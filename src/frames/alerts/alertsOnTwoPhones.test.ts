@@ -524,6 +524,13 @@ it.each<
     { alert: { routed_to_level: 'NATIONAL' } },
   ],
   [
+    'an escalation to the level that it had, after a closing,',
+    [],
+    (alert) => alert.escalate({ to_level: 'DISTRICT', reason: 'Three more cases' }),
+    [close],
+    { alert: { status: 'CLOSED' } },
+  ],
+  [
     'a reassignment',
     [(id) => reassign(id, 2)],
     (alert) => alert.reassign({ owner_user_id: 3 }),

@@ -201,9 +201,12 @@ const DECISIONS: Partial<Record<AlertWriteKind, Decision>> = {
   'blocker.resolve': FOLLOWUP,
 }
 
-/** Whether the alert is as the write wants it. */
-export const isSoAlready = (write: AlertWrite, file: CaseFile): boolean =>
-  Boolean(DECISIONS[write.kind]?.isSo(compared(write, file)))
+/** Whether the alert is as the write wants it. Closed meanwhile, it is not, unless the write itself may have arrived. */
+export function isSoAlready(write: AlertWrite, file: CaseFile): boolean {
+  const all = compared(write, file)
+  const [isClosedSince] = CLOSED_SINCE
+  return Boolean(DECISIONS[write.kind]?.isSo(all) && (write.was_sent || !isClosedSince(all)))
+}
 
 /** What was noted on a closing, unless the alert was closed with these words. */
 export function missingNote({ kind, body }: AlertWrite, file: CaseFile | null | undefined): string | null {
