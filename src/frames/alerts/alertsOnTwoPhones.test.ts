@@ -657,6 +657,24 @@ it('tells nobody of a refusal who has completed a follow-up that a colleague has
   expect([mine.left(), mine.refusals()]).toEqual([0, []])
 })
 
+it.each(['at once', 'later'])(
+  'tells nobody of a refusal who has closed an alert just as a colleague has (%s)',
+  async (when) => {
+    const id = await raise('closed alike')
+    const outcome = { clinical_outcome: 'RECOVERED', source: 'WIZARD' }
+    const mine = await takePhone(SUPERVISOR)
+    const alert = await mine.open(id)
+    mine.setOnline(when === 'at once')
+    const closeIt = () => mine.use(() => alert.close({ close_category: 'RESOLVED' }, outcome))
+    if (when === 'later') await closeIt()
+    await judge(id, outcome)
+    await close(id)
+    if (when === 'at once') await closeIt()
+    await mine.reconnect()
+    expect([mine.left(), mine.refusals()]).toEqual([0, []])
+  },
+)
+
 it('does not begin a follow-up again that a colleague has found needless', async () => {
   const id = await raise('needless')
   const followup = await addBlocker(id)

@@ -201,11 +201,12 @@ const DECISIONS: Partial<Record<AlertWriteKind, Decision>> = {
   'blocker.resolve': FOLLOWUP,
 }
 
-/** Whether the alert is as the write wants it. Closed meanwhile, it is not, unless the write itself may have arrived. */
+/** Whether the alert is as the write wants it. Who decided about an open one hears that it was closed meanwhile. */
 export function isSoAlready(write: AlertWrite, file: CaseFile): boolean {
   const all = compared(write, file)
   const [isClosedSince] = CLOSED_SINCE
-  return Boolean(DECISIONS[write.kind]?.isSo(all) && (write.was_sent || !isClosedSince(all)))
+  const mayBeSo = write.was_sent || isProposed(write) || !isClosedSince(all)
+  return Boolean(mayBeSo && DECISIONS[write.kind]?.isSo(all))
 }
 
 /** What was noted on a closing, unless the alert was closed with these words. */
@@ -313,7 +314,7 @@ export async function prepareWrite(
 
   const all = compared(write, file)
   // Where a colleague was quicker to close it, the server's refusal has the note kept.
-  if (write.was_sent && isSoAlready(write, file) && !missingNote(write, file))
+  if ((write.was_sent || isProposed(write)) && isSoAlready(write, file) && !missingNote(write, file))
     return { answer: { ok: true, status: 200, body: null } }
   if (followup_uuid && followupId && all.followup.there.id == null)
     return { answer: refused('The server no longer has this follow-up.') }
