@@ -719,3 +719,14 @@ it('keeps what was entered with a closing that is refused at once, for its offic
   const kept = await mine.use(({ refusedWrites }) => refusedWrites.value.map(({ body }) => body))
   expect(kept).toMatchObject([{ close_note: 'Well again' }, { notes: 'Seen twice' }])
 })
+
+it('keeps the note on a closing that a follow-up holds up with the refusal, and tells nobody else of it', async () => {
+  const id = await raise('held up')
+  await addBlocker(id)
+  const mine = await takePhone(SUPERVISOR)
+  const alert = await mine.open(id)
+  await mine.use(() => alert.close({ close_category: 'RESOLVED', close_note: 'Well again' }))
+  await mine.reconnect()
+  const kept = await mine.use(({ refusedWrites }) => refusedWrites.value.map(({ body }) => body))
+  expect([kept, (await caseFile(id)).comments]).toMatchObject([[{ close_note: 'Well again' }], []])
+})

@@ -42,12 +42,16 @@ export async function alertApiRequest(
 /** Not sent: it would take back what somebody else has decided since its author looked. */
 export const SUPERSEDED = 'SUPERSEDED'
 
-/** The server holds the alert as closed, or no longer takes changes to it. */
-export const speaksOfClosed = ({ status, body }: AlertAnswer): boolean =>
-  status === 409 && body?.error?.code !== SUPERSEDED && /closed|terminal/i.test(String(body?.message ?? ''))
-
-/** Follow-ups hold the alert open. The message often speaks of "closed" too, so this is asked first. */
+/** Follow-ups hold the alert open. */
 export const blocksClosure = ({ body }: AlertAnswer): boolean => body?.error?.code === 'BLOCKS_CLOSURE'
+
+/** The server holds the alert as closed, or no longer takes changes to it. */
+export const speaksOfClosed = (answer: AlertAnswer): boolean =>
+  answer.status === 409 &&
+  answer.body?.error?.code !== SUPERSEDED &&
+  // "It cannot be closed."
+  !blocksClosure(answer) &&
+  /closed|terminal/i.test(String(answer.body?.message ?? ''))
 
 /** The server is there, and asks to be spared for a while. */
 export const TOO_MANY = 429
