@@ -88,6 +88,17 @@ it('asks again for a page that did not come, and leaves none out', async () => {
   list.leave()
 })
 
+it('asks again after a failed request as soon as the phone is taken up', async () => {
+  const list = open()
+  await settled(list)
+  troubles = ['lost']
+  await list.refresh()
+  expect(list.isReachable.value).toBe(false)
+  document.dispatchEvent(new Event('visibilitychange'))
+  await vi.waitFor(() => expect(list.isReachable.value).toBe(true))
+  list.leave()
+})
+
 it('tells how old each alert is', async () => {
   const list = open()
   await settled(list)

@@ -4,7 +4,7 @@ import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
 import { requestJson } from '@/core/http'
 import type { AlertView } from '@/db/alertTypes'
-import { pollWhileShown } from '@/frames/pollWhileShown'
+import { onSight, pollWhileShown } from '@/frames/pollWhileShown'
 import { useOnline } from '@/frames/useOnline'
 import { alertWithUnsent, momentNow } from '@/sync/alerts/alertChanges'
 import { useWhileShown } from '@/ui/useWhileShown'
@@ -147,6 +147,10 @@ export function useAlertList(isAtTop: () => boolean) {
   pollWhileShown(() => {
     if (isReachable.value && !isLoading.value && mayStartAnew()) void loadPage()
   }, POLL_MS)
+  // A failed request has ended that. Whoever takes the phone up again wants to know.
+  onSight(() => {
+    if (online.value && !isReachable.value && mayStartAnew()) void refresh()
+  })
 
   const extent = computed<Extent>(() => {
     if (answered.value !== period.value || !isReachable.value || !online.value) return 'stored'
