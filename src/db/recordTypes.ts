@@ -122,6 +122,8 @@ export interface ReferralNotification extends SyncFields, ScopeCodes {
   traveler_direction?: string | null
   temperature_value?: number | null
   temperature_unit?: string | null
+  /** The signs that a desk elsewhere has ticked. */
+  quick_symptoms_json?: string | null
   screener_name?: string | null
   /** The traveller's screening has been voided. */
   is_voided_primary?: boolean

@@ -1,3 +1,4 @@
+import { looksAfterArea } from '@/access/roles'
 import { PLACE_CODES } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
@@ -17,8 +18,9 @@ import { numberOf } from '@/records/storeItems'
 import { HIGH_FEVER_C } from '@/records/temperature'
 import { callNotifier } from '@/services/callNotifier'
 import { draftersOf, noteForOfficer, officerOf } from '@/sync/caseNotices'
+import { findReferralThere } from '@/sync/caseOnServer'
 import { transmitCase } from '@/sync/caseTransmission'
-import { inBackoff, isUpToDate } from '@/sync/recordState'
+import { inBackoff, isUpToDate, patchRecord } from '@/sync/recordState'
 import { parseServerTime, serverNow } from '@/sync/serverTime'
 import { refreshCase } from '@/sync/sharedCase'
 import { restoreCasesOf } from './hiding'
@@ -247,6 +249,30 @@ const announce = (item: ReferralItem): Promise<void> =>
     urgency: item.priority || (Number(item.temperature_value ?? 0) >= HIGH_FEVER_C ? 'HIGH' : 'NORMAL'),
   })
 
+/** A phone that is new at a busy place does not ask for hundreds. */
+const MOST_LOOKED_AT = 50
+/** Who was asked for in vain is asked for again with the next news. */
+let unheardOf: readonly ReferralItem[] = []
+
+/** The queue does not tell what the desk saw of a traveller, and whoever opens him may have no network by then. */
+async function keepSigns(arrived: readonly ReferralItem[]): Promise<void> {
+  // Who looks after several points of entry seldom examines anybody.
+  if (looksAfterArea(readSignedInUser())) return
+  const asked = [...arrived, ...unheardOf].slice(0, MOST_LOOKED_AT)
+  unheardOf = []
+  for (const [at, { notification_uuid }] of asked.entries()) {
+    const uuid = notification_uuid!
+    const seen = await findReferralThere(uuid)
+    if (seen.kind === 'unheard') {
+      unheardOf = [...unheardOf, ...asked.slice(at)]
+      return
+    }
+    const { quick_symptoms_json } = (seen.kind === 'there' && seen.data.primary_screening) || {}
+    if (quick_symptoms_json)
+      await patchRecord(STORE, uuid, null, (stored) => ({ ...stored, quick_symptoms_json }))
+  }
+}
+
 /** The items that say something new. Most are known as they are, and need not be read again. */
 async function newsAmong(items: readonly ReferralItem[]): Promise<ReferralItem[]> {
   const isSeen = queueScope(readSignedInUser())
@@ -305,6 +331,7 @@ export async function writeToIdb(items: readonly ReferralItem[], whole = false):
   })
   for (const referral of returned) await restoreCasesOf(referral)
   for (const item of arrived) void announce(item)
+  void keepSigns(arrived).catch((error: unknown) => console.warn('[NQ] keepSigns', messageOf(error)))
   // Nobody waits for it.
   for (const [uuid, examined] of closed)
     void lookAtClosed(uuid, examined).catch((error: unknown) =>

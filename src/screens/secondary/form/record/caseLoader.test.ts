@@ -6,9 +6,10 @@ import { findAccount, type Account } from '@server/accounts'
 import { startServer, type RunningServer } from '@server/app'
 import { casesOf } from '@server/domain/cases'
 import { referralsOf } from '@server/domain/screenings'
-import { dbDelete, dbGet, dbGetAll, dbPut } from '@/db/operations'
+import { dbDelete, dbGet, dbGetAll, dbGetByIndex, dbPut } from '@/db/operations'
 import type { CaseExposure, CaseSymptom, SecondaryCase } from '@/db/recordTypes'
 import { STORE_KEY_PATHS, STORE_NAMES } from '@/db/schema'
+import { takeOverQueueChanges } from '@/frames/referrals/queueChanges'
 import { saveCase } from '@/records/caseSave'
 import { captureScreening, type CardinalSign } from '@/records/primaryScreening'
 import { flushAll } from '@/sync/engine'
@@ -112,6 +113,25 @@ it("knows a colleague's traveller by the referral alone while there is no networ
   const { profile, vitals, symptoms } = (await open(referral.client_uuid)).state
   expect(profile).toMatchObject({ traveler_full_name: 'John Doe', traveler_gender: 'MALE' })
   expect([vitals.temperature_value, symptoms.fever!.is_present]).toEqual([38.7, 1])
+})
+
+it('shows what the desk saw also when the network has gone since the traveller was referred', async () => {
+  const { primary_screening_id } = await refer(['bleeding_bruising'])
+  await flushAll()
+  await emptyDevice()
+  server.controls!.disturb({ path: '/by-uuid', drop: 'before' })
+  await takeOverQueueChanges(() => true)
+  // The next news asks again.
+  await refer()
+  await flushAll()
+  await takeOverQueueChanges(() => true)
+  const [referral] = await dbGetByIndex('notifications', 'primary_screening_id', primary_screening_id)
+  const { client_uuid } = referral!
+  await vi.waitFor(async () =>
+    expect(await dbGet('notifications', client_uuid)).toHaveProperty('quick_symptoms_json'),
+  )
+  network.onLine = false
+  expect((await open(client_uuid)).state.symptoms.bleeding).toMatchObject({ is_present: 1 })
 })
 
 it("takes a colleague's case from the server, who has the referral from there too", async () => {

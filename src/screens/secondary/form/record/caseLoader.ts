@@ -53,11 +53,13 @@ function adoptScreening(state: CaseFormState): void {
 
 /** A referral from another phone tells who waits, even where the screening itself can't be had. */
 function toldByReferral(referral: ReferralNotification): KnownScreening {
-  const { gender, traveler_full_name, traveler_direction, temperature_value, temperature_unit } = referral
+  const { gender, traveler_full_name, traveler_direction, quick_symptoms_json } = referral
+  const { temperature_value, temperature_unit } = referral
   return {
     gender,
     traveler_full_name,
     traveler_direction,
+    quick_symptoms_json,
     temperature_value,
     temperature_unit,
   } as KnownScreening
