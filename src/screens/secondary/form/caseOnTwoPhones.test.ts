@@ -388,6 +388,29 @@ it.each([
   })
 })
 
+it('leaves what was typed to be read when the next officer on the same phone ends the case', async () => {
+  const referral = refer()
+  const phone = await phoneOf('poe_secondary')
+  const left = await open(phone, referral)
+  await phone(async () => {
+    left.tapSymptom('bleeding')
+    await left.keepDraft()
+    sessionStorage.setItem('AUTH_DATA', JSON.stringify(findAccount(server.database, 'screener')))
+  })
+  const same = await open(phone, referral)
+  await phone(async () => {
+    same.chooseDisposition('RELEASED_NO_CONDITION')
+    await same.keepDraft()
+    sessionStorage.setItem('AUTH_DATA', JSON.stringify(findAccount(server.database, 'poe_admin')))
+  })
+  const form = await examine(phone, referral, false)
+  await finish(phone, form, 'RELEASED_NO_CONDITION')
+  const held = await phone(({ dbGet }) => dbGet('secondary_screenings', form.state.caseUuid!))
+  expect(held!.left_out).toEqual({ symptoms: 'bleeding' })
+  expect(await heard(phone, 'poe_secondary')).toMatchObject([{ kind: 'overtaken' }])
+  for (const username of ['screener', 'poe_admin']) expect(await heard(phone, username)).toEqual([])
+})
+
 it('tells nobody that a colleague has finished the case that he left to him, and shows it where it is open', async () => {
   const referral = refer()
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]

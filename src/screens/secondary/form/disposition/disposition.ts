@@ -1,8 +1,12 @@
 import { messageOf } from '@/core/errors'
 import { isOnline } from '@/core/online'
 import { nowTimestamp } from '@/core/recordTime'
-import type { CaseAlert } from '@/db/recordTypes'
+import type { CaseAlert, SecondaryCase } from '@/db/recordTypes'
 import { hapticError } from '@/plugins/haptics'
+import type { ServerCaseCopy } from '@/records/caseCopy'
+import { UNTOUCHED, type CaseLists } from '@/records/caseState'
+import { leftOut } from '@/records/leftOut'
+import { draftersOf, noteForOfficer } from '@/sync/caseNotices'
 import { pushAlert } from '@/sync/stores/pushAlert'
 import { isDisputed, threeSuspected } from '../analysis/analysisRules'
 import type { CaseFormHost } from '../caseFormHost'
@@ -58,6 +62,21 @@ function endingOf(state: CaseFormState): CaseChanges {
   }
 }
 
+/** What others have typed on this phone and the ending lacks. It takes their drafts away. */
+function takenFromOthers({ caseRecord, officerId }: CaseFormState, { fields, lists }: CaseChanges) {
+  const { form_draft } = caseRecord!
+  const lackedOf = (ids: readonly number[]) =>
+    leftOut(
+      { form_draft: Object.fromEntries(ids.map((id) => [id, form_draft![id]!])) } as SecondaryCase,
+      UNTOUCHED as CaseLists,
+      { ...fields, ...lists } as ServerCaseCopy,
+    )
+  const officers = draftersOf(caseRecord!).filter(
+    (id) => id !== officerId && Object.keys(lackedOf([id])).length,
+  )
+  return { officers, left_out: lackedOf(officers) }
+}
+
 export function createDisposition(
   state: CaseFormState,
   { tell, leaveFor }: CaseFormHost,
@@ -71,8 +90,17 @@ export function createDisposition(
   }
 
   async function finish(): Promise<void> {
-    const saved = await save(() => (dispositionGaps(state).length ? null : endingOf(state)))
+    let officers: number[] = []
+    const saved = await save(() => {
+      if (dispositionGaps(state).length) return null
+      const ending = endingOf(state)
+      const taken = takenFromOthers(state, ending)
+      officers = taken.officers
+      return { ...ending, fields: { ...ending.fields, left_out: taken.left_out } }
+    })
     if (!saved) return
+    const { client_uuid: caseUuid } = saved.record
+    for (const userId of officers) noteForOfficer({ kind: 'overtaken', caseUuid, userId })
     if (saved.alert) notifyNewAlert(saved.alert)
     void upload(saved.alert).catch((error: unknown) =>
       console.warn('[SecondaryScreening] the upload after the disposition failed', messageOf(error)),
