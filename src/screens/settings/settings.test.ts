@@ -55,6 +55,7 @@ describe('how an officer hears of alerts', () => {
     sessionStorage.setItem('AUTH_DATA', JSON.stringify({ id }))
     savePreferences(wanted)
     expect(readPreferences()).toEqual(wanted)
+    expect(localStorage.getItem('alert_notif_prefs_v1')).toBe(JSON.stringify(wanted))
     expect(send).toHaveBeenCalledTimes(requests)
     if (requests)
       expect(JSON.parse(String(send.mock.calls[0]![1]!.body))).toEqual({ in_app: true, ...wanted })
@@ -67,6 +68,18 @@ describe('how an officer hears of alerts', () => {
     expect(savePreferences(wanted)).toBe(false)
     vi.unstubAllGlobals()
     expect(send).toHaveBeenCalledOnce()
+  })
+
+  it('is nothing that the next officer finds, or sends as his own', () => {
+    vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('{}'))
+    const signIn = (id: number) => sessionStorage.setItem('AUTH_DATA', JSON.stringify({ id }))
+    signIn(7)
+    savePreferences(wanted)
+    signIn(8)
+    expect(readPreferences()).toMatchObject({ sms: false, sms_number: '' })
+    savePreferences(readPreferences())
+    signIn(7)
+    expect(readPreferences()).toEqual(wanted)
   })
 
   it.each(['{', 'null', '"x"'])('starts anew where %s is stored', (stored) => {
