@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
 import { beforeAll, describe, expect, it, vi } from 'vitest'
+import { createApp } from 'vue'
 import { makeRecordEnvelope } from '@/db/envelope'
 import { dbGet, dbPut, dbPutBatch } from '@/db/operations'
 import type { PrimaryScreening, ReferralNotification } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { readFigures } from './captureFigures'
 import { readRecordsPage, type RecordsFilter } from './recordsPage'
+import { useFigures } from './useCaptureFigures'
 import { readReferralQueue } from './waitingReferrals'
 
 const POE = 'QL-A-001'
@@ -70,6 +72,25 @@ it('counts the point of entry, and keeps up with what changes', async () => {
   expect(await readFigures(POE, TODAY)).toEqual({ ...before, synced: 2, pending: 2, queue: 3 })
   await dbPut(STORES.PRIMARY_SCREENINGS, waiting)
   await dbPut(STORES.NOTIFICATIONS, referral('late', { created_at: `${TODAY} 10:00:00` }))
+})
+
+it('counts anew when the day turns, although nobody is screened', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval'], now: Date.parse(`${TODAY}T23:59:00Z`) })
+  sessionStorage.setItem('AUTH_DATA', JSON.stringify({ poe_code: POE }))
+  let screen!: ReturnType<typeof useFigures>
+  const app = createApp({
+    setup() {
+      screen = useFigures()
+      return () => null
+    },
+  })
+  app.mount(document.createElement('div'))
+  await screen.loadStats()
+  expect(screen.figures.value).toMatchObject({ today: 2, pending: 3 })
+  vi.advanceTimersByTime(70_000)
+  await vi.waitFor(() => expect(screen.figures.value).toMatchObject({ today: 0, pending: 3 }))
+  app.unmount()
+  vi.useRealTimers()
 })
 
 describe('the list of records', () => {

@@ -6,6 +6,7 @@ import { STORES } from '@/db/schema'
 import { NO_FIGURES, readFigures } from './captureFigures'
 
 const FOLLOW_AFTER_MS = 250
+const FOLLOW_DAY_EVERY_MS = 10_000
 
 const utcDay = () => nowTimestamp().slice(0, 10)
 
@@ -35,9 +36,12 @@ export function useFigures() {
       void loadStats()
     }, FOLLOW_AFTER_MS)
   })
+  // The next day begins although nobody is screened.
+  const clock = setInterval(() => today.value !== utcDay() && void loadStats(), FOLLOW_DAY_EVERY_MS)
   onUnmounted(() => {
     stopFollowing()
     clearTimeout(timer)
+    clearInterval(clock)
   })
 
   return { figures, today, loadStats }
