@@ -12,9 +12,14 @@ import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { buildScreening, voidScreening } from '@/records/primaryScreening'
 import { storeScreeningItems } from '@/records/screeningCopy'
 import { isUpToDate } from '@/sync/recordState'
+import { pause } from '@/testing/badDays'
+import { enterScreen } from '@/testing/byChance'
 import { NO_FILTERS, type RegisterFilters } from './filters'
 import { primaryRegister } from './primaryRegister'
 import { uploadScreening, voidOnServer } from './recordUploads'
+import { usePrimaryRegister } from './usePrimaryRegister'
+
+vi.mock('vue-router', () => ({ useRoute: () => ({ query: {} }) }))
 
 const STORE = 'primary_screenings'
 const CURSOR = 'qt_pr_last_server_sync'
@@ -174,6 +179,22 @@ describe('the list', () => {
     await slow
     expect(list.names()).toEqual(['Traveller 2'])
   })
+})
+
+it('has the analytics of the days that were chosen last, whichever answer comes first', async () => {
+  vi.stubGlobal('document', new EventTarget())
+  onServer(screening(1), screening(2 * 24 * 60))
+  for (const trouble of [{ delayMs: 700 }, { delayMs: 500 }, { status: 503 }])
+    controls().disturb({ path: '/stats', ...trouble })
+  const { register, statistics, leave } = enterScreen(usePrimaryRegister)
+  await vi.waitFor(() => expect(controls().requests('/stats')).toHaveLength(1))
+  register.filters.period = 'today'
+  await vi.waitFor(() => expect(controls().requests('/stats')).toHaveLength(2))
+  register.filters.gender = 'MALE'
+  await vi.waitFor(() => expect(statistics.value?.by_gender).toMatchObject({ MALE: 1 }))
+  await pause(800)
+  expect(statistics.value?.by_gender).toMatchObject({ MALE: 1 })
+  leave()
 })
 
 describe("a supervisor's register", () => {

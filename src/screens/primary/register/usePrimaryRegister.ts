@@ -1,7 +1,8 @@
 import { reactive, shallowRef } from 'vue'
+import { isSame } from '@/db/merge'
 import { useRecordSheet } from '@/frames/register/useRecordSheet'
 import { useRegister } from '@/frames/register/useRegister'
-import { NO_FILTERS, type RegisterFilters } from './filters'
+import { countedDates, NO_FILTERS, type RegisterFilters } from './filters'
 import { primaryRegister } from './primaryRegister'
 import { detailOf, loadDetail } from './recordDetail'
 import { fetchServerStats, fetchServerTrend, type RegisterStatistics, type TrendDay } from './serverRegister'
@@ -12,12 +13,14 @@ export function usePrimaryRegister() {
   const statistics = shallowRef<RegisterStatistics | null>(null)
   const trend = shallowRef<TrendDay[]>([])
 
+  /** The days may be others by the time of an answer. */
   async function refreshAnalytics(withTrend: boolean): Promise<void> {
+    const days = countedDates(filters)
     const [stats, series] = await Promise.all([
       fetchServerStats(filters),
       withTrend ? fetchServerTrend() : null,
     ])
-    statistics.value = stats ?? statistics.value
+    if (isSame(days, countedDates(filters))) statistics.value = stats ?? statistics.value
     trend.value = series ?? trend.value
   }
 
