@@ -6,6 +6,8 @@ import { createChangePull } from './serverChanges'
 import type { ListedItem, RegisterRow, StoredRegister, Traits } from './storedRegister'
 
 const JUST_NOW_MS = 1000
+/** A single pull may come to nothing on any network. */
+const SILENT_AFTER_PULLS = 2
 
 /**
  * A register while somebody looks at it: its list under filters that may change at any time, its figures, and what
@@ -72,6 +74,9 @@ export function openRegister<
       hear(null)
       await refresh()
       onAnswer?.('changes')
+    },
+    onPulled(unanswered) {
+      list.state.isSilent = unanswered >= SILENT_AFTER_PULLS
     },
   })
 

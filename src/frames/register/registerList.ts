@@ -66,6 +66,8 @@ export function createRegisterList<Row extends { client_uuid: string }, Item, Fi
      * none: nobody can say then that it is silent.
      */
     isAnswered: null as boolean | null,
+    /** It was answered, and gets old: the server has told of no changes since. */
+    isSilent: false,
     serverTotal: 0,
     /** The server has pages that were not asked for. */
     morePages: false,
@@ -109,6 +111,7 @@ export function createRegisterList<Row extends { client_uuid: string }, Item, Fi
 
   function noteAnswer(answer: Listed<Item> | null): void {
     state.isAnswered = answer !== null || (online.value ? false : null)
+    if (answer) state.isSilent = false
   }
 
   async function takeOver({ items, total, page, pages }: Listed<Item>): Promise<void> {

@@ -24,6 +24,8 @@ interface ChangeSource<Item> {
   take: (items: readonly Item[]) => Promise<unknown>
   /** Changes have been taken over. */
   onTaken?: () => Promise<void>
+  /** Called after each pull: so many in a row got no answer. */
+  onPulled?: (unanswered: number) => void
 }
 
 interface Pull {
@@ -62,6 +64,7 @@ export function createChangePull<Item extends { updated_at?: unknown }>(source: 
   let waiting: ReturnType<typeof setTimeout> | undefined
   let isPulling = false
   let interrupted: Pull | null = null
+  let unanswered = 0
 
   /** Takes all pages of a pull; false when an answer is missing. */
   async function takePages(pull: Pull): Promise<boolean> {
@@ -90,7 +93,10 @@ export function createChangePull<Item extends { updated_at?: unknown }>(source: 
     const pull = interrupted?.since === since ? interrupted : { since, begun: null, page: 1, taken: 0 }
     interrupted = pull
     const revision = storeRevision(store)
-    if (!(await takePages(pull))) return false
+    const isAnswered = await takePages(pull)
+    unanswered = isAnswered ? 0 : unanswered + 1
+    source.onPulled?.(unanswered)
+    if (!isAnswered) return false
     interrupted = null
     const { begun } = pull
     // Nobody knows since when this device has missed changes.

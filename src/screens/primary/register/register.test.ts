@@ -280,6 +280,17 @@ describe('a pull of changes', () => {
     expect(list.figures.value).toMatchObject({ total: 151, voided: 1 })
   })
 
+  it('tells of a server that has fallen silent, not of a single answer that got lost', async () => {
+    const list = register()
+    await list.changes.pullNow()
+    const pulled = async () => {
+      await list.changes.pullNow()
+      return list.state.isSilent
+    }
+    controls().disturb({ path: '/primary-records', status: 503, times: 2 })
+    expect([await pulled(), await pulled(), await pulled()]).toEqual([false, true, false])
+  })
+
   it('goes on where it broke off', async () => {
     kept.set(CURSOR, '2026-03-10 11:00:00')
     kept.set(`${CURSOR}_area`, `poe_code:${officer.poe_code}`)
