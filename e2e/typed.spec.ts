@@ -62,6 +62,26 @@ test('a forgotten PIN costs no traveller', async ({ page }) => {
   await expect(page.getByRole('radio', { name: 'Symptoms present' })).not.toBeChecked()
 })
 
+test('a traveller begun a while before the officer looks again is asked about', async ({ page }) => {
+  await openAs(page, 'poe_primary', '/PrimaryScreening')
+  const ask = page.getByText('Still the same traveller?')
+  const lookAwayFor = (seconds: number) =>
+    page.evaluate((ms) => {
+      const { now } = Date
+      for (const hidden of [true, false]) {
+        Object.defineProperty(document, 'hidden', { configurable: true, value: hidden })
+        document.dispatchEvent(new Event('visibilitychange'))
+        Date.now = () => now() + ms
+      }
+    }, seconds * 1000)
+  await page.getByLabel('Temperature value').fill('36.6')
+  await lookAwayFor(20)
+  await page.getByRole('radio', { name: 'No symptoms' }).tap()
+  await expect(ask).toHaveCount(0)
+  await lookAwayFor(120)
+  await expect(ask).toBeVisible()
+})
+
 test('the last letters in a case survive a reload, a comment on an alert survives Back', async ({ page }) => {
   await openAs(page, 'poe_data_officer', '/PrimaryScreening')
   await refer(page, 'Nora Okello')
