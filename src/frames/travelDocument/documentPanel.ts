@@ -72,7 +72,10 @@ export function createDocumentPanel({ entered, apply }: FilledForm, words: Panel
     guideCollapsed: readText(GUIDE_KEY) !== '0',
   })
 
+  let openings = 0
+
   function openDocumentPanel(): void {
+    openings += 1
     Object.assign(panel, { open: true, mode: 'menu', pasted: '', result: null, error: '', status: '' })
   }
 
@@ -108,6 +111,7 @@ export function createDocumentPanel({ entered, apply }: FilledForm, words: Panel
     }
     const status = source === 'gallery' ? 'Opening gallery…' : 'Opening camera…'
     Object.assign(panel, { busy: true, error: '', progress: '', status })
+    const opening = openings
     try {
       const { scanPassport } = await import('@/services/passportScan/scanPassport')
       const scan = await scanPassport({
@@ -116,6 +120,8 @@ export function createDocumentPanel({ entered, apply }: FilledForm, words: Panel
           panel.progress = progressText(event, details) ?? panel.progress
         },
       })
+      // Whoever did not wait for it may have the next traveller's document in hand.
+      if (opening !== openings) return
       Object.assign(panel, { status: '', progress: '' })
       if (scan.ok) return showResult(scan.doc)
       if (scan.reason === 'photo-cancelled') return

@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { createDocumentPanel } from '@/frames/travelDocument/documentPanel'
+import { scanPassport } from '@/services/passportScan/scanPassport'
+import { parseTravelDocument } from '@/services/travelDocument/parseTravelDocument'
 import { confirmDialog } from '@/ui/dialogs'
 import { createCaptureForm } from './captureForm'
 import {
@@ -11,6 +13,7 @@ import {
 } from './scannedDocument'
 
 vi.mock('@/ui/dialogs')
+vi.mock('@/services/passportScan/scanPassport')
 beforeEach(() => void vi.mocked(confirmDialog).mockReset().mockResolvedValue(true))
 
 const PASSPORT = 'P<FRAERIKSSON<<ANNA<MARIA<<<<<<<<<<<<<<<<<<<\nL898902C36FRA7408122F1204159ZE184226B<<<<<10'
@@ -28,6 +31,18 @@ function start() {
   }
   return { form, paste, ...documents }
 }
+
+it('what is read only when the panel is open for the next traveller is not shown as theirs', async () => {
+  const { panel, openDocumentPanel, closeDocumentPanel, runPanelScan } = start()
+  vi.mocked(scanPassport).mockImplementation(async () => {
+    closeDocumentPanel()
+    openDocumentPanel()
+    return { ok: true, doc: parseTravelDocument(PASSPORT)!, mrz: PASSPORT }
+  })
+  openDocumentPanel()
+  await runPanelScan('camera')
+  expect(panel).toMatchObject({ mode: 'menu', result: null, busy: false })
+})
 
 describe('a pasted document', () => {
   it('fills name, sex and document', async () => {
