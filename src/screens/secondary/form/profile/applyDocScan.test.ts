@@ -41,9 +41,10 @@ describe('a scanned passport', () => {
   it('that takes the place of another leaves nothing of its holder behind', () => {
     scan(PASSPORT)
     state.profile.phone_number = '0700'
-    scan(PASSPORT, { name: 'Jo Doe', sex: '', dob_iso: '2025-10-10' }, true)
+    scan(PASSPORT, { name: 'Jo Doe', sex: '', dob_iso: '2025-10-10', nationality_iso3: 'KEN' }, true)
     expect(state.profile).toMatchObject({
       traveler_full_name: 'Jo Doe',
+      journey_start_country_code: 'KE',
       traveler_gender: '',
       traveler_dob: '2025-10-10',
       _age_months: 5,

@@ -92,6 +92,9 @@ function fillFromDocument(state: CaseFormState, fill: Fill, doc: ParsedTravelDoc
 function forgetTraveller(state: CaseFormState, doc: ParsedTravelDocument): void {
   state.profile.traveler_full_name = ''
   if (!isMachineRead(doc)) return
+  // Foreigners were taken to come from home.
+  const { traveler_nationality_country_code: home, journey_start_country_code: start } = state.profile
+  if (start === home && home !== resolveOwnCountryCode()) state.profile.journey_start_country_code = ''
   const blank = emptyProfile()
   for (const field of IDENTITY) Object.assign(state.profile, { [field]: blank[field] })
   state.infantMode = false
