@@ -176,6 +176,8 @@ async function lose(attempted: LocalUserRecord): Promise<AccountOutcome> {
 /** The server takes the whole account: what was not changed here goes as it stands there now. */
 async function update(attempted: LocalUserRecord): Promise<AccountOutcome> {
   const { client_uuid } = attempted
+  // Whoever leaves the screen while the accounts are listed has saved it all the same.
+  const typed = passwords.get(client_uuid)
   const listed = await followAccounts()
   if (!listed) return settle(attempted, { kind: 'unheard', why: 'The server did not answer', failure: null })
   const sent = await dbGet(STORE, client_uuid)
@@ -183,7 +185,7 @@ async function update(attempted: LocalUserRecord): Promise<AccountOutcome> {
   // Its number may be somebody else's by now.
   if (!id) return lose(attempted)
   const changes = changesOf(sent)
-  const password = sent.awaits_password ? passwords.get(client_uuid) : undefined
+  const password = sent.awaits_password ? (passwords.get(client_uuid) ?? typed) : undefined
   const isSwitch = !password && changes.join() === 'is_active'
   const isListed = listed.some((row) => row.client_uuid === client_uuid)
   // A server may list no blocked accounts. All but the switch would carry an old copy, which undoes what others changed.

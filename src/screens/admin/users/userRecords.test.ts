@@ -385,6 +385,19 @@ it('a new password that could not be sent arrives later, or is asked for again',
   ])
 })
 
+it('sends a new password though its screen is left while it is being saved', async () => {
+  const form = officer()
+  await save(form)
+  await vi.waitFor(() => expect(records.state.isLoading).toBe(false))
+  server.controls!.reset()
+  disturb({ path: '/users', method: 'GET', delayMs: 100 })
+  const saved = save({ ...form, password: 'second-one' })
+  await vi.waitFor(() => expect(server.controls!.requests('/users')).not.toEqual([]))
+  records.stop()
+  await saved
+  expect(await signsIn(form.username, 'second-one')).toBe(true)
+})
+
 it('sends an account that another tab gave up for want of its password', async () => {
   const form = officer()
   disturb({ path: '/users', method: 'POST', drop: 'before' })
