@@ -77,3 +77,28 @@ test('whoever goes on while an account is being saved finds the next one open, n
   await sheet.getByLabel('Full Name').click()
   await expect(sheet.getByText('User updated and uploaded.')).toHaveCount(0)
 })
+
+test('whoever has left a new account while it was being saved hears that it was refused', async ({
+  page,
+}) => {
+  await openAs(page, 'national_admin')
+  await page.getByRole('button', { name: 'Menu' }).click()
+  await page.getByRole('navigation', { name: 'Application navigation' }).getByText('Manage Users').click()
+  await page.getByRole('button', { name: 'Add user', exact: true }).click()
+  const sheet = page.locator('ion-modal.show-modal')
+  await sheet.getByLabel('Full Name').fill('Ada Ferrow')
+  await sheet.getByLabel('Username').fill('national_admin')
+  await sheet.getByPlaceholder('Min 8 characters').fill('topsecret1')
+  await sheet.getByRole('radio', { name: 'National Admin' }).click()
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/users', async (route) => {
+    await answered
+    await route.continue()
+  })
+  await sheet.getByRole('button', { name: 'Save user' }).click()
+  await page.goBack()
+  await expect(page).not.toHaveURL(/Users/)
+  answer()
+  await expect(page.getByText('Ada Ferrow: ')).toBeVisible()
+})
