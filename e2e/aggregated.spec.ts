@@ -75,3 +75,22 @@ test('a half-typed column waits with its own template', async ({ page }) => {
   await addColumn()
   await expect(key).toHaveValue('ferry_crew')
 })
+
+test('a column that is being added can no longer be given up', async ({ page }) => {
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/columns?*', async (route) => {
+    await answered
+    await route.abort()
+  })
+  await openAs(page, 'national_admin', '/admin/aggregated-templates')
+  await page.getByRole('button', { name: '+ Add column' }).click()
+  const sheet = page.locator('ion-modal.show-modal')
+  await sheet.getByLabel('Key (machine name)').fill('ferry_crew')
+  await sheet.getByLabel('Label').fill('Ferry crew')
+  await sheet.getByRole('button', { name: 'Add column' }).click()
+  for (const way of ['Cancel', 'Close'])
+    await expect(sheet.getByRole('button', { name: way, exact: true })).toBeDisabled()
+  answer()
+  await expect(sheet.getByRole('button', { name: 'Cancel' })).toBeEnabled()
+})
