@@ -68,7 +68,8 @@ async function begin({ page, network, loseAnswer, server, chance, pick }: Report
         server.database.write(templates.change({ ...daily(), template_name: `Tally ${chance()}` }))
       },
     },
-    complete: () => void (report.values.answers.total_screened = '31'),
+    complete: () =>
+      Object.assign(report.values.answers, { total_screened: '31', total_male: '30', total_female: '1' }),
     async save() {
       network.onLine = true
       loseAnswer()
