@@ -31,7 +31,7 @@ test('a contact that is being saved can no longer be given up', async ({ page })
     if (route.request().method() === 'POST') await answered
     await route.continue()
   })
-  await page.getByRole('button', { name: /Add contact/ }).click()
+  await page.getByRole('button', { name: 'Add contact', exact: true }).click()
   const sheet = page.locator('ion-modal.show-modal')
   await sheet.getByLabel('Full name').fill(name)
   await sheet.getByLabel('Phone', { exact: true }).fill('+990991000000')
