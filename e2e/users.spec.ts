@@ -102,3 +102,22 @@ test('whoever has left a new account while it was being saved hears that it was 
   answer()
   await expect(page.getByText('Ada Ferrow: ')).toBeVisible()
 })
+
+test('whoever has closed an account while it was being saved hears that it was refused', async ({ page }) => {
+  await openAs(page, 'national_admin', '/Users')
+  const sheet = page.locator('ion-modal.show-modal')
+  await page.getByRole('article').filter({ hasText: 'poe_secondary' }).getByRole('button').click()
+  await sheet.getByRole('button', { name: /Edit Profile/ }).click()
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/users/*', async (route) => {
+    await answered
+    await route.fulfill({ status: 422, json: { success: false, errors: { phone: ['Too long.'] } } })
+  })
+  await sheet.getByLabel('Phone').fill(String(Date.now()))
+  await sheet.getByRole('button', { name: 'Save user' }).click()
+  await sheet.getByRole('button', { name: 'Close' }).click()
+  await expect(sheet).toHaveCount(0)
+  answer()
+  await expect(page.getByText(': Too long.')).toBeVisible()
+})

@@ -1,5 +1,12 @@
 import { onIonViewDidEnter, onIonViewWillLeave } from '@ionic/vue'
-import { getCurrentInstance, onMounted, onUnmounted, type ComponentInternalInstance } from 'vue'
+import {
+  getCurrentInstance,
+  onMounted,
+  onUnmounted,
+  ref,
+  type ComponentInternalInstance,
+  type Ref,
+} from 'vue'
 
 /** The screen around a component: the outermost one that the router outlet hands its registration to. */
 function screenAround(component: ComponentInternalInstance | null): ComponentInternalInstance | null {
@@ -46,4 +53,14 @@ export function useWhileShown(start: () => void | (() => void)): void {
     leave()
     alive = false
   })
+}
+
+/** Whether the screen has been left, also where the kit keeps it alive. */
+export function useIsLeft(): Ref<boolean> {
+  const isLeft = ref(false)
+  useWhileShown(() => {
+    isLeft.value = false
+    return () => void (isLeft.value = true)
+  })
+  return isLeft
 }
