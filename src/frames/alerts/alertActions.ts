@@ -144,8 +144,10 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
     /** With an outcome that is recorded first. Refused for its own sake, it does not keep the alert open. */
     close: (request: CloseRequest = {}, outcome?: CaseOutcome | null) => {
       const held = caseFileNow()
-      // What a list leaves out of an alert is no news.
-      const file = held && closedFrom ? { ...held, alert: { ...held.alert, ...closedFrom } } : held
+      // What a list leaves out of an alert is no news: the level may be missing there, or null.
+      const routed_to_level = closedFrom?.routed_to_level ?? held?.alert?.routed_to_level
+      const file =
+        held && closedFrom ? { ...held, alert: { ...held.alert, ...closedFrom, routed_to_level } } : held
       const blockers = request.override_blocking_followups ? file?.blockers?.map(({ id }) => id) : undefined
       // Both are kept before either is answered: the page may end meanwhile. They go one after the other.
       if (outcome) void actions.recordOutcome(outcome, { isWithNext: true, blockers, file })

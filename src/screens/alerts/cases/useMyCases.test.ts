@@ -22,6 +22,7 @@ async function enterCases(items: object[], alert?: object) {
   await vi.waitFor(() => expect(cases.alerts.value).toHaveLength(items.length))
   onTestFinished(() => {
     app.unmount()
+    localStorage.clear()
     vi.unstubAllGlobals()
   })
   return cases
@@ -40,4 +41,11 @@ it('closes no alert over an escalation that its list did not show', async () => 
   const cases = await enterCases([alert], { ...alert, routed_to_level: 'PHEOC', reopen_count: 0 })
   await cases.startClosing(cases.alerts.value[0]!)
   expect(await cases.closing.value!.close()).toMatchObject({ conflict: true })
+})
+
+it('closes an alert whose level its list leaves out', async () => {
+  const alert = { id: 1, status: 'OPEN', routed_to_level: null }
+  const cases = await enterCases([alert], { ...alert, routed_to_level: 'DISTRICT' })
+  await cases.startClosing(cases.alerts.value[0]!)
+  expect(await cases.closing.value!.close()).toMatchObject({ ok: true })
 })
