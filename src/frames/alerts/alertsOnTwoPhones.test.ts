@@ -495,6 +495,13 @@ it.each<
     { alert: { routed_to_level: 'DISTRICT' } },
   ],
   [
+    'a PHEIC that was declared before, after a negative result,',
+    [declarePheic],
+    (alert) => alert.declarePheic('Third country'),
+    [(id) => judge(id, { lab_status: 'NEGATIVE' })],
+    { case_outcome: { lab_status: 'NEGATIVE' } },
+  ],
+  [
     'a confirmation, after a negative result,',
     [],
     (alert) => alert.recordOutcome({ case_classification: 'CONFIRMED' }),

@@ -25,6 +25,7 @@ import {
 import {
   alertApiRequest,
   isJudged,
+  isRefusedThere,
   noAnswer,
   reasonOf,
   speaksOfClosed,
@@ -162,7 +163,7 @@ async function replay({ id }: QueuedAlertWrite): Promise<Replay> {
     // Its alert may have got another number meanwhile.
     const judged = readQueuedWrite(id) ?? write
     // What comes again after a lost answer may meet its own success. Unless that is seen, nobody knows.
-    const there = answer.status === 409 ? await readCaseFile(judged) : null
+    const there = isRefusedThere(answer) ? await readCaseFile(judged) : null
     const isSettled = there !== undefined && (isJudged(answer) || isGivenUp(write, answer))
     if (!isSettled || isOwnAccountOff(write)) {
       updateQueuedWrite(id, { attempts: write.attempts + 1, last_error: reasonOf(answer) })

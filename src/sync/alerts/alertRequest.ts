@@ -42,14 +42,16 @@ export async function alertApiRequest(
 /** Not sent: it would take back what somebody else has decided since its author looked. */
 export const SUPERSEDED = 'SUPERSEDED'
 
+/** The server itself says that the alert is not as the change takes it to be. */
+export const isRefusedThere = ({ status, body }: AlertAnswer): boolean =>
+  status === 409 && body?.error?.code !== SUPERSEDED
+
 /** Follow-ups hold the alert open. */
 export const blocksClosure = ({ body }: AlertAnswer): boolean => body?.error?.code === 'BLOCKS_CLOSURE'
 
-/** The server holds the alert as closed, or no longer takes changes to it. */
+/** The server holds the alert as closed, or no longer takes changes to it. "It cannot be closed" says neither. */
 export const speaksOfClosed = (answer: AlertAnswer): boolean =>
-  answer.status === 409 &&
-  answer.body?.error?.code !== SUPERSEDED &&
-  // "It cannot be closed."
+  isRefusedThere(answer) &&
   !blocksClosure(answer) &&
   /closed|terminal/i.test(String(answer.body?.message ?? ''))
 

@@ -201,13 +201,9 @@ const DECISIONS: Partial<Record<AlertWriteKind, Decision>> = {
   'blocker.resolve': FOLLOWUP,
 }
 
-/** Whether the alert is as the write wants it. Who decided about an open one hears that it was closed meanwhile. */
-export function isSoAlready(write: AlertWrite, file: CaseFile): boolean {
-  const all = compared(write, file)
-  const [isClosedSince] = CLOSED_SINCE
-  const mayBeSo = write.was_sent || isProposed(write) || !isClosedSince(all)
-  return Boolean(mayBeSo && DECISIONS[write.kind]?.isSo(all))
-}
+/** Whether the alert is as the write wants it. */
+export const isSoAlready = (write: AlertWrite, file: CaseFile): boolean =>
+  Boolean(DECISIONS[write.kind]?.isSo(compared(write, file)))
 
 /** What was noted on a closing, unless the alert was closed with these words. */
 export function missingNote({ kind, body }: AlertWrite, file: CaseFile | null | undefined): string | null {
