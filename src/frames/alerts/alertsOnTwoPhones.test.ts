@@ -737,3 +737,14 @@ it('keeps the note on a closing that a follow-up holds up with the refusal, and 
   const kept = await mine.use(({ refusedWrites }) => refusedWrites.value.map(({ body }) => body))
   expect([kept, (await caseFile(id)).comments]).toMatchObject([[{ close_note: 'Well again' }], []])
 })
+
+it('keeps the findings of a closing to which a colleague was quicker by a moment', async () => {
+  const id = await raise('closed a moment ago')
+  const mine = await takePhone(SUPERVISOR)
+  const alert = await mine.open(id)
+  await close(id)
+  // The look before it still found it open.
+  server.controls!.disturb({ path: '/case-file', status: 404, times: 99 })
+  await mine.use(() => alert.close({}, { notes: 'Seen twice', source: 'WIZARD' }))
+  expect(mine.refusals()).toEqual(['outcome.record: Alert already closed.'])
+})

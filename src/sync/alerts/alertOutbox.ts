@@ -251,8 +251,8 @@ async function sendNow(write: QueuedAlertWrite): Promise<FirstAnswer> {
     if (!isOver(answer)) return answer
     const judged = readQueuedWrite(write.id) ?? write
     // The wizard has gone by now: what was entered there can be read with the refusal.
-    const isOfClosing = write.kind === 'close' || isProposed(write)
-    if (isOfClosing && !answer.ok && !speaksOfClosed(answer)) noteRefusal(judged, reasonOf(answer))
+    const isToBeRead = isProposed(write) || (write.kind === 'close' && !speaksOfClosed(answer))
+    if (isToBeRead && !answer.ok) noteRefusal(judged, reasonOf(answer))
     await settle(judged, answer)
     return answer
   }
