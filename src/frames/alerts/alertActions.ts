@@ -138,16 +138,17 @@ export function alertActions({ id, write, caseFileNow }: ChangedAlert) {
         () => callNotifier('notifyAcknowledged', alertNow(), actingUser()),
       ),
 
-    /** Close was pressed. */
-    startClosing: (shown = alertNow()) => void (closedFrom = shown),
+    /** Close was pressed, perhaps in a list. What that leaves out of the alert is no news; its level may be null. */
+    startClosing(listed?: AlertView) {
+      const held = alertNow()
+      const routed_to_level = listed?.routed_to_level ?? held?.routed_to_level
+      closedFrom = held && { ...held, ...listed, routed_to_level }
+    },
 
     /** With an outcome that is recorded first. Refused for its own sake, it does not keep the alert open. */
     close: (request: CloseRequest = {}, outcome?: CaseOutcome | null) => {
       const held = caseFileNow()
-      // What a list leaves out of an alert is no news: the level may be missing there, or null.
-      const routed_to_level = closedFrom?.routed_to_level ?? held?.alert?.routed_to_level
-      const file =
-        held && closedFrom ? { ...held, alert: { ...held.alert, ...closedFrom, routed_to_level } } : held
+      const file = held && { ...held, alert: closedFrom ?? held.alert }
       const blockers = request.override_blocking_followups ? file?.blockers?.map(({ id }) => id) : undefined
       // Both are kept before either is answered: the page may end meanwhile. They go one after the other.
       if (outcome) void actions.recordOutcome(outcome, { isWithNext: true, blockers, file })

@@ -575,17 +575,20 @@ it.each([
   expect((await caseFile(id)).alert.routed_to_level).toBe('DISTRICT')
 })
 
-it('closes no alert over an escalation that came after its officer had pressed Close', async () => {
-  const id = await raise('escalated under the wizard')
+it.each([
+  ['an escalation', [(id: number) => escalate(id, 'NATIONAL')]],
+  ['a reopening', [close, reopen]],
+])('closes no alert over %s that came after its officer had pressed Close', async (event, meanwhile) => {
+  const id = await raise(`${event} under the wizard`)
   const mine = await takePhone(NATIONAL)
   const alert = await mine.open(id)
-  const close = () => mine.use(() => alert.close({ close_category: 'RESOLVED' }, { source: 'WIZARD' }))
+  const closeIt = () => mine.use(() => alert.close({ close_category: 'RESOLVED' }, { source: 'WIZARD' }))
   alert.startClosing()
-  await escalate(id, 'NATIONAL')
+  for (const decide of meanwhile) await decide(id)
   await mine.use(() => alert.loadCaseFile())
-  expect(await close()).toMatchObject({ conflict: true })
+  expect(await closeIt()).toMatchObject({ conflict: true })
   alert.startClosing()
-  expect(await close()).toMatchObject({ ok: true })
+  expect(await closeIt()).toMatchObject({ ok: true })
 })
 
 it('closes an alert over the blocker that its officer has added himself', async () => {

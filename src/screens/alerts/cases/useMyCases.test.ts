@@ -43,9 +43,15 @@ it('closes no alert over an escalation that its list did not show', async () => 
   expect(await cases.closing.value!.close()).toMatchObject({ conflict: true })
 })
 
-it('closes an alert whose level its list leaves out', async () => {
+it('closes an alert whose level its list leaves out, but not over an escalation since', async () => {
   const alert = { id: 1, status: 'OPEN', routed_to_level: null }
-  const cases = await enterCases([alert], { ...alert, routed_to_level: 'DISTRICT' })
-  await cases.startClosing(cases.alerts.value[0]!)
+  const held = { ...alert, routed_to_level: 'DISTRICT' }
+  const cases = await enterCases([alert], held)
+  const startClosing = () => cases.startClosing(cases.alerts.value[0]!)
+  await startClosing()
+  held.routed_to_level = 'PHEOC'
+  await cases.closing.value!.loadCaseFile()
+  expect(await cases.closing.value!.close()).toMatchObject({ conflict: true })
+  await startClosing()
   expect(await cases.closing.value!.close()).toMatchObject({ ok: true })
 })

@@ -106,7 +106,6 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
     if (preparing.value !== null) return
     preparing.value = shown.id
     const alert = openAlert(shown.id, shown.client_uuid)
-    alert.startClosing(shown)
     await alert.loadCaseFile()
     preparing.value = null
     if (!isShown) return
@@ -116,6 +115,7 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
       void say(t(CLOSED_ALREADY), 'warning')
       return load()
     }
+    alert.startClosing(shown)
     closing.value = alert
     isClosing.value = true
   }
