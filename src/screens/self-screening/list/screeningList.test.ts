@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
 import { issuePass } from '@server/domain/selfScreenings'
 import type { SelfScreeningSummary } from '@/db/selfScreeningRecord'
+import { createScreeningDetail } from '../detail/screeningDetail'
 import { computeLocalKpis, filterSummaries, NO_FILTER } from './listRules'
 import { createScreeningList } from './screeningList'
 
@@ -59,6 +60,36 @@ test('a filter finds those that are not here yet, and lets the others come back'
   filter.risk = 'HIGH'
   await followFilter()
   expect([rows.value.length, list.hasMore, server.controls!.requests()]).toEqual([3, false, []])
+})
+
+test('a filter finds what the device keeps while the server is silent, and the next one asks again', async () => {
+  const { list, filter, rows, isToAsk, reload, followFilter } = createScreeningList()
+  await reload()
+  filter.risk = 'HIGH'
+  expect([rows.value.length, isToAsk.value]).toEqual([0, true])
+  await followFilter()
+  expect([rows.value.length, isToAsk.value]).toEqual([3, false])
+  server.controls!.disturb({ path: '/self-screenings', drop: 'before' })
+  filter.risk = 'LOW'
+  await followFilter()
+  expect([rows.value.length >= 50, list.isReachable]).toEqual([true, false])
+  filter.risk = 'MEDIUM'
+  await followFilter()
+  expect([rows.value.length, list.isReachable]).toEqual([0, true])
+})
+
+test('what the officer has decided is listed although the list cannot be loaded again', async () => {
+  const { rows, reload, loadPage } = createScreeningList()
+  await reload()
+  const { public_ref } = rows.value[0]!
+  let listed: Promise<void>
+  const changed = () => void (listed = loadPage())
+  const { open, act } = createScreeningDetail({ ask: async () => true, tell: () => {}, changed })
+  await open(public_ref)
+  server.controls!.disturb({ path: '/self-screenings', method: 'GET', status: 503, times: 2 })
+  await act('use')
+  await listed!
+  expect(rows.value.find((row) => row.public_ref === public_ref)).toMatchObject({ pass_status: 'USED' })
 })
 
 test('without a server the device shows what it keeps, to its own officer only', async () => {

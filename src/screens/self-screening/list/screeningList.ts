@@ -30,9 +30,14 @@ export function createScreeningList() {
   })
   let owner: unknown
   let running: Promise<void> | null = null
-  /** Which of the server's rows are here. */
-  let answeredFilter: ListFilter = { ...NO_FILTER }
-  const isSameFilter = () => JSON.stringify(answeredFilter) === JSON.stringify(filter)
+  /** Which of the server's rows are here; null while they are the device's own. */
+  const answeredFilter = shallowRef<ListFilter | null>(null)
+  const isSameFilter = () => JSON.stringify(answeredFilter.value) === JSON.stringify(filter)
+  /** The filter may find more than the rows at hand: the server has not answered it yet. */
+  const isToAsk = computed(() => {
+    const { value: answered } = answeredFilter
+    return (list.hasMore || !answered || isFiltered(answered)) && !isSameFilter()
+  })
 
   /** What one officer was shown is not for the next one. */
   function startForUser(): void {
@@ -42,8 +47,16 @@ export function createScreeningList() {
     rows.value = []
     held.value = NO_FIGURES
     Object.assign(filter, NO_FILTER)
-    answeredFilter = { ...NO_FILTER }
+    answeredFilter.value = null
     Object.assign(list, { hasMore: false, page: 1 })
+  }
+
+  /** The device's own rows while there are no others, and again when the server cannot be reached. */
+  async function showCached(): Promise<void> {
+    const cached = await readCachedSummaries()
+    if (cached.length) rows.value = cached
+    answeredFilter.value = null
+    list.hasMore = false
   }
 
   async function fetchPage(page: number, isMore: boolean): Promise<void> {
@@ -53,13 +66,14 @@ export function createScreeningList() {
     if (owner !== userId) return
     const listed = listedIn<SelfScreeningSummary, { kpis?: Partial<SelfScreeningKpis> }>(answer, 'rows')
     list.isReachable = listed !== null
+    if (!listed && !isMore) await showCached()
     if (!listed) return
     const answered = listed.items.map(readFlags)
     const before = isMore ? rows.value : []
     const known = new Set(before.map(({ public_ref }) => public_ref))
     rows.value = [...before, ...answered.filter(({ public_ref }) => !known.has(public_ref))]
     held.value = { ...held.value, ...listed.kpis }
-    answeredFilter = asked
+    answeredFilter.value = asked
     Object.assign(list, { page, hasMore: (listed.page ?? 1) < (listed.pages ?? 1) })
     await keepListed(answered)
   }
@@ -77,20 +91,10 @@ export function createScreeningList() {
     return running
   }
 
-  async function showCached(): Promise<void> {
-    const cached = await readCachedSummaries()
-    if (cached.length) rows.value = cached
-  }
-
-  /** The device's own rows while there are no others, and again when the server cannot be reached. */
   async function reload(): Promise<void> {
     startForUser()
     if (!rows.value.length) await showCached()
     await loadPage()
-    if (!list.isReachable) {
-      await showCached()
-      list.hasMore = false
-    }
   }
 
   /** The next page, or under a filter that the server has not seen yet its first one. */
@@ -105,7 +109,7 @@ export function createScreeningList() {
   /** A filter works on the rows at hand. The server is asked when those are not all that it may find. */
   async function followFilter(): Promise<void> {
     await running
-    if ((list.hasMore || isFiltered(answeredFilter)) && !isSameFilter()) await loadPage()
+    if (isToAsk.value) await loadPage()
   }
 
   return {
@@ -113,6 +117,7 @@ export function createScreeningList() {
     filter,
     rows: computed(() => filterSummaries(rows.value, filter)),
     hasRows: computed(() => rows.value.length > 0),
+    isToAsk,
     figures: computed(() =>
       held.value.total > 0 || !rows.value.length ? held.value : computeLocalKpis(rows.value),
     ),
