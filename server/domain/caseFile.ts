@@ -130,11 +130,10 @@ export function caseFileOf(database: Database, alert: ServerAlert, reader: Accou
   const { followups, events, comments, evidence, breaches } = responseTables(database)
   const ofAlert = <T>(table: { where: (field: 'alert_id', value: number) => T[] }) =>
     table.where('alert_id', alert.id)
-  const present = held.symptoms.filter(({ is_present }) => is_present)
   return {
     alert: alertView(database, alert),
     screening: screeningOf(held),
-    symptoms: labelled(present, 'symptom_code', 'symptom_name', SYMPTOM_NAMES),
+    symptoms: labelled(held.symptoms, 'symptom_code', 'symptom_name', SYMPTOM_NAMES),
     exposures: labelled(held.exposures, 'exposure_code', 'exposure_label', EXPOSURE_LABELS),
     travel: held.travel_countries,
     samples: held.samples ?? [],

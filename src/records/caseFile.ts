@@ -7,6 +7,8 @@ export interface CaseFileSymptom {
   id?: number
   symptom_code?: string
   symptom_name?: string | null
+  /** Missing where only the present ones are told. */
+  is_present?: boolean | 0 | 1 | null
   severity?: string | null
   is_critical?: boolean | null
   onset_date?: string | null

@@ -1,5 +1,5 @@
 import { codeText, isFlagSet } from '@/core/text'
-import type { CaseFileScreening, CaseFileTravel } from '@/records/caseFile'
+import type { CaseFile, CaseFileScreening, CaseFileTravel } from '@/records/caseFile'
 import type { Fact } from '@/ui/FactList.vue'
 import { shownDate, shownTime } from '../times'
 
@@ -171,6 +171,10 @@ export function travelText(journey: CaseFileTravel): string {
     : (arrival_date || departure_date) && `${day(arrival_date)} – ${day(departure_date)}`
   return [country_code, travel_role === 'TRANSIT' && 'TRANSIT', stay].filter(Boolean).join(' · ')
 }
+
+/** The rows of a case also tell which signs were ruled out. */
+export const presentSymptoms = ({ symptoms }: CaseFile) =>
+  (symptoms ?? []).filter(({ is_present = true }) => isFlagSet(is_present))
 
 const GLYPHS: readonly [RegExp, string][] = [
   [/FEVER|TEMP/, '🌡'],

@@ -4,7 +4,7 @@ import { canActOnRoutedAlert } from '@/access/permissions'
 import type { AlertView } from '@/db/alertTypes'
 import type { CaseFile } from '@/records/caseFile'
 import { confidencePercent } from '../alertSuspects'
-import { officerSections, travellerSections } from './caseFileSections'
+import { officerSections, presentSymptoms, travellerSections } from './caseFileSections'
 import { relativeAge, shownDate } from '../times'
 import { hoursOpen, ribbon, travellerLabel, vitalBand, vitalFigures } from './headline'
 import { moreActions, primaryAction } from './offers'
@@ -115,6 +115,11 @@ it('leaves out of the case file what is not known, and keeps entered times as th
     `Journey & Itinerary: Arrival ${march(9, { day: '2-digit', year: 'numeric' })}, 08:40`,
     'Officer Assessment: Triage URGENT, Emergency signs None',
   ])
+})
+
+it('names no sign that was ruled out, whichever way a server says so', () => {
+  const symptoms = [{ is_present: 1 }, { is_present: '1' }, {}, { is_present: 0 }, { is_present: false }]
+  expect(presentSymptoms({ symptoms } as CaseFile)).toEqual(symptoms.slice(0, 3))
 })
 
 it('drops what is started while something else runs', async () => {
