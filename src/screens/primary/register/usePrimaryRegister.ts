@@ -1,4 +1,4 @@
-import { reactive, shallowRef } from 'vue'
+import { computed, reactive, shallowRef } from 'vue'
 import { isSame } from '@/db/merge'
 import { useRecordSheet } from '@/frames/register/useRecordSheet'
 import { useRegister } from '@/frames/register/useRegister'
@@ -10,17 +10,18 @@ import { fetchServerStats, fetchServerTrend, type RegisterStatistics, type Trend
 /** The register's list, the sheet of one record, and the server's analytics. */
 export function usePrimaryRegister() {
   const filters = reactive<RegisterFilters>({ ...NO_FILTERS, from: '', to: '' })
-  const statistics = shallowRef<RegisterStatistics | null>(null)
+  const counted = shallowRef({ days: {}, stats: null as RegisterStatistics | null })
   const trend = shallowRef<TrendDay[]>([])
 
-  /** The days may be others by the time of an answer. */
+  const areChosen = (days: object) => isSame(days, countedDates(filters))
+
   async function refreshAnalytics(withTrend: boolean): Promise<void> {
     const days = countedDates(filters)
     const [stats, series] = await Promise.all([
       fetchServerStats(filters),
       withTrend ? fetchServerTrend() : null,
     ])
-    if (isSame(days, countedDates(filters))) statistics.value = stats ?? statistics.value
+    if (stats && areChosen(days)) counted.value = { days, stats }
     trend.value = series ?? trend.value
   }
 
@@ -30,6 +31,10 @@ export function usePrimaryRegister() {
     sheet,
     onAnswer: (to) => void refreshAnalytics(to === 'list'),
   })
+  /** Those of other days stay until the next ones come, not where none will. */
+  const statistics = computed(() =>
+    register.list.isAnswered || areChosen(counted.value.days) ? counted.value.stats : null,
+  )
   return { register, sheet, statistics, trend }
 }
 
