@@ -6,8 +6,6 @@ import { createChangePull } from './serverChanges'
 import type { ListedItem, RegisterRow, StoredRegister, Traits } from './storedRegister'
 
 const JUST_NOW_MS = 1000
-/** A single pull may come to nothing on any network. */
-const SILENT_AFTER_PULLS = 2
 
 /**
  * A register while somebody looks at it: its list under filters that may change at any time, its figures, and what
@@ -49,10 +47,13 @@ export function openRegister<
     return listed ?? fetchPage(filters, { page, changedSince })
   }
 
+  /** Pulls in a row without an answer. A single one may come to nothing on any network. */
+  let unanswered = 0
   const listSource = { ...register, source: { ...register.source, fetchPage: fetchListed } }
   const list = createRegisterList(listSource, filters, {
     recount,
     onAnswer() {
+      unanswered = 0
       hear(isNarrowed(filters) ? null : list.state.serverTotal)
       onAnswer?.('list')
     },
@@ -75,8 +76,9 @@ export function openRegister<
       await refresh()
       onAnswer?.('changes')
     },
-    onPulled(unanswered) {
-      list.state.isSilent = unanswered >= SILENT_AFTER_PULLS
+    onPulled(isAnswered) {
+      unanswered = isAnswered ? 0 : unanswered + 1
+      list.state.isSilent = unanswered > 1
     },
   })
 

@@ -24,8 +24,7 @@ interface ChangeSource<Item> {
   take: (items: readonly Item[]) => Promise<unknown>
   /** Changes have been taken over. */
   onTaken?: () => Promise<void>
-  /** Called after each pull: so many in a row got no answer. */
-  onPulled?: (unanswered: number) => void
+  onPulled?: (isAnswered: boolean) => void
 }
 
 interface Pull {
@@ -64,7 +63,6 @@ export function createChangePull<Item extends { updated_at?: unknown }>(source: 
   let waiting: ReturnType<typeof setTimeout> | undefined
   let isPulling = false
   let interrupted: Pull | null = null
-  let unanswered = 0
 
   /** Takes all pages of a pull; false when an answer is missing. */
   async function takePages(pull: Pull): Promise<boolean> {
@@ -94,8 +92,7 @@ export function createChangePull<Item extends { updated_at?: unknown }>(source: 
     interrupted = pull
     const revision = storeRevision(store)
     const isAnswered = await takePages(pull)
-    unanswered = isAnswered ? 0 : unanswered + 1
-    source.onPulled?.(unanswered)
+    source.onPulled?.(isAnswered)
     if (!isAnswered) return false
     interrupted = null
     const { begun } = pull

@@ -292,6 +292,11 @@ describe('a pull of changes', () => {
     }
     controls().disturb({ path: '/primary-records', status: 503, times: 2 })
     expect([await pulled(), await pulled(), await pulled()]).toEqual([false, true, false])
+    controls().disturb({ path: '/primary-records', status: 503 })
+    await pulled()
+    await list.reload()
+    controls().disturb({ path: '/primary-records', status: 503 })
+    expect(await pulled()).toBe(false)
   })
 
   it('goes on where it broke off', async () => {
