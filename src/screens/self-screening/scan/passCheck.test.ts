@@ -125,21 +125,21 @@ test('a traveller is recorded once, by a double tap and although the answer was 
 })
 
 test('a slow record is told by name once the next pass is shown, which is not called recorded', async () => {
-  const { check, isRecorded, verify, routeSelfScreening, told } = newCheck()
+  const { isRouting, isRecorded, verify, routeSelfScreening, told } = newCheck()
   const [slow, next] = [issue({ ...UNWELL, full_name: 'Amara Okonjo' }), issue()]
   await verify(tokenOf(slow))
   server.controls!.disturb({ path: '/route', delayMs: 300 })
   const recording = routeSelfScreening()
   await new Promise((go) => setTimeout(go, 50))
   await verify(tokenOf(next))
-  expect(check.isRouting).toBe(false)
+  expect(isRouting.value).toBe(false)
   await recording
   expect(told).toEqual([expect.stringMatching(/^Amara Okonjo: Primary screening recorded/)])
   expect(isRecorded.value).toBe(false)
 })
 
 test('a pass that is scanned again while it is being recorded is not recorded twice', async () => {
-  const { check, isRecorded, verify, reset, routeSelfScreening, asked } = newCheck()
+  const { isRouting, isRecorded, verify, reset, routeSelfScreening, asked } = newCheck()
   const token = tokenOf(issue(UNWELL))
   await verify(token)
   server.controls!.disturb({ path: '/route', delayMs: 300 })
@@ -147,10 +147,10 @@ test('a pass that is scanned again while it is being recorded is not recorded tw
   await new Promise((go) => setTimeout(go, 50))
   reset()
   await verify(token)
-  expect(check.isRouting).toBe(true)
+  expect(isRouting.value).toBe(true)
   await routeSelfScreening()
   await recording
-  expect([asked.length, isRecorded.value, check.isRouting]).toEqual([1, true, false])
+  expect([asked.length, isRecorded.value, isRouting.value]).toEqual([1, true, false])
 })
 
 test('a request that never arrived is not called done', async () => {

@@ -25,7 +25,6 @@ const NOTHING = {
   enrichment: 'none' as Enrichment,
   record: null as SelfScreeningRecord | null,
   isRouted: false,
-  isRouting: false,
   isChanging: false,
 }
 
@@ -38,7 +37,8 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
   let token = ''
   let latest = 0
   /** Passes that are being recorded. One that is held in view is scanned again at once. */
-  const recording = new Set<string>()
+  const recording = reactive(new Set<string>())
+  const isRouting = computed(() => recording.has(check.pass?.public_ref ?? ''))
 
   function showStatus(status: string | null | undefined): void {
     if (!check.pass) return
@@ -75,7 +75,6 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
       return beep(false)
     }
     check.pass = answer.pass
-    check.isRouting = recording.has(answer.pass.public_ref)
     showStatus(answer.pass.pass_status)
     beep(check.verdict?.kind === 'ok')
     await loadDeclaration()
@@ -131,8 +130,7 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
   async function routeSelfScreening(): Promise<void> {
     const action = guide.value?.action
     const reference = check.pass?.public_ref
-    if (!reference || !action || check.isRouting || isRecorded.value) return
-    check.isRouting = true
+    if (!reference || !action || isRouting.value || isRecorded.value) return
     recording.add(reference)
     try {
       const title =
@@ -150,7 +148,6 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
       if (outcome.done) outcome.say(outcome.message || t('Screening recorded.'), 'success')
     } finally {
       recording.delete(reference)
-      if (isShown(reference)) check.isRouting = false
     }
   }
 
@@ -191,6 +188,7 @@ export function createPassCheck({ ask, tell, beep }: PassCheckHost) {
     port,
     mayManage,
     isRecorded,
+    isRouting,
     verify,
     tryAgain,
     loadDeclaration,
