@@ -78,6 +78,8 @@ test('a traveller begun a while before the officer looks again is asked about', 
   await lookAwayFor(20)
   await page.getByRole('radio', { name: 'No symptoms' }).tap()
   await expect(ask).toHaveCount(0)
+  // Only taking a photo keeps the traveller there.
+  await page.getByRole('button', { name: 'Scan Passport / ID' }).tap()
   await lookAwayFor(120)
   await expect(ask).toBeVisible()
 })
