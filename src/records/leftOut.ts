@@ -63,12 +63,15 @@ export function leftOut(
     .filter(({ to }) => to)
     .map(({ from, to }) => [stateInForm(from ?? null), stateInForm(to!)] as const)
   const left: Record<string, string> = {}
+  const inDrafts = new Set<string>()
   for (const [was, own] of [[base, saved] as const, ...typed])
     for (const field of changedFields(was, own)) {
       const text = isUnread(field) ? '' : textOf(field, was, own, there)
       if (!text || text === 'UNKNOWN') continue
-      // What was typed in a list takes nothing back that was saved in it.
-      left[field] = field in CASE_LISTS && left[field] ? `${left[field]}, ${text}` : text
+      // What was typed takes nothing back that was saved in a list, or that another officer has typed.
+      const isMore = field in CASE_LISTS || inDrafts.has(field)
+      left[field] = isMore && left[field] ? `${left[field]}, ${text}` : text
+      if (own !== saved) inDrafts.add(field)
     }
   return left
 }

@@ -394,7 +394,14 @@ it('leaves what was typed to be read when the next officer on the same phone end
   const left = await open(phone, referral)
   await phone(async () => {
     left.tapSymptom('bleeding')
+    left.state.profile.closest_landmark = 'The bridge'
     await left.keepDraft()
+    sessionStorage.setItem('AUTH_DATA', JSON.stringify(findAccount(server.database, 'poe_primary')))
+  })
+  const other = await open(phone, referral)
+  await phone(async () => {
+    other.state.profile.closest_landmark = 'The school'
+    await other.keepDraft()
     sessionStorage.setItem('AUTH_DATA', JSON.stringify(findAccount(server.database, 'screener')))
   })
   const same = await open(phone, referral)
@@ -406,8 +413,9 @@ it('leaves what was typed to be read when the next officer on the same phone end
   const form = await examine(phone, referral, false)
   await finish(phone, form, 'RELEASED_NO_CONDITION')
   const held = await phone(({ dbGet }) => dbGet('secondary_screenings', form.state.caseUuid!))
-  expect(held!.left_out).toEqual({ symptoms: 'bleeding' })
-  expect(await heard(phone, 'poe_secondary')).toMatchObject([{ kind: 'overtaken' }])
+  expect(held!.left_out).toEqual({ symptoms: 'bleeding', closest_landmark: 'The school, The bridge' })
+  for (const username of ['poe_secondary', 'poe_primary'])
+    expect(await heard(phone, username)).toMatchObject([{ kind: 'overtaken' }])
   for (const username of ['screener', 'poe_admin']) expect(await heard(phone, username)).toEqual([])
 })
 
