@@ -209,6 +209,9 @@ it.each(['/users', '/status'])(
     server.controls!.reset()
     await records.uploadAllPendingUsers()
     expect(onServer(form.username)).toMatchObject([{ is_active: false }])
+    expect(notices).not.toContain('User activated.')
+    await toggle()
+    expect(onServer(form.username)).toMatchObject([{ is_active: true }])
   },
 )
 

@@ -191,7 +191,11 @@ export function createUserRecords({ toast, isOnline, filter }: UserRecordsHost) 
     await showStored()
     if (accountNumber(changed) === null)
       return toast('Status updated offline. Will sync when server available.', 'warning')
-    say(statusWords(await transmitAccount(client_uuid), is_active))
+    const outcome = await transmitAccount(client_uuid)
+    await showStored()
+    // Somebody else may have blocked it meanwhile.
+    const stored = state.rows.find((row) => row.client_uuid === client_uuid)
+    say(statusWords(outcome, stored?.is_active ?? is_active))
     await loadUsers()
   }
 
