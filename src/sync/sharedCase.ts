@@ -30,6 +30,12 @@ const STORE = STORES.SECONDARY_SCREENINGS
 /** What an analysis is made from. */
 const FINDINGS = ['symptoms', 'exposures', 'travel_countries', 'temperature_value', 'vax_yellow_fever']
 
+/** A case was finished without findings. Its officers may have gone home: whoever has the phone now hears of it too. */
+function tellHolder(caseUuid: string): void {
+  const { id: userId } = readSignedInUser()
+  if (userId) noteForOfficer({ kind: 'decided-without', caseUuid, userId })
+}
+
 /** Nobody has decided on what he could not see, and nobody's entry gives way unheard. */
 export function tellOfColleague(laid: LaidCase | null): void {
   if (!laid) return
@@ -38,10 +44,16 @@ export function tellOfColleague(laid: LaidCase | null): void {
   const kind = isDecidedWithout ? 'decided-without' : contradicted.length ? 'contradicted' : null
   const { client_uuid: caseUuid } = record
   if (kind) noteForOfficer({ kind, caseUuid, userId: officerOf(record) })
-  if (!isDecidedWithout) return noteFound(caseUuid, officerOf(record), found)
-  // Who finished it may have gone home: whoever has the phone now hears of it too.
-  const { id: userId } = readSignedInUser()
-  if (userId) noteForOfficer({ kind: 'decided-without', caseUuid, userId })
+  if (isDecidedWithout) tellHolder(caseUuid)
+  else noteFound(caseUuid, officerOf(record), found)
+}
+
+/** Tells all who worked on a case here that a colleague's ending stands. */
+async function tellOvertaken(before: SecondaryCase, caseUuid = before.client_uuid): Promise<void> {
+  const { left_out = {} } = (await dbGet(STORE, caseUuid)) ?? {}
+  if (FINDINGS.some((name) => left_out[name])) tellHolder(caseUuid)
+  // Whoever is told of both hears this one alone: it says more.
+  noteOvertaken(before, caseUuid)
 }
 
 /**
@@ -74,7 +86,7 @@ export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string):
   const before = await dbGet(STORE, caseUuid)
   if (before && isFinished(copy) && !hasUnsentWork(before) && draftersOf(before).length) {
     await followEnding(caseUuid, copy)
-    return noteOvertaken(before)
+    return tellOvertaken(before)
   }
   // A restored server gets back what it has lost of an officer's work here.
   if (before?.saved_by_user_ids && isRestored(copy, before) && !isJustSent(before))
@@ -95,7 +107,7 @@ async function joinInto(firstUuid: string, ownUuid: string): Promise<void> {
   const joined = await joinCases(ownUuid, firstUuid)
   if (joined?.laid) tellOfColleague(joined.laid)
   // Its officer may have saved it for the first time while the server was asked.
-  else if (joined) noteOvertaken(joined.own, firstUuid)
+  else if (joined) await tellOvertaken(joined.own, firstUuid)
 }
 
 /** The same, where the server has just told of the first one. */
@@ -144,7 +156,7 @@ export async function followFinished(
   // It was decided without what has arrived from here since.
   const isUnseen = (there.dispositioned_at ?? '') < (now.last_sync_attempt_at ?? '')
   const isNews = isOpen || isUnseen || hasUnsentWork(now) || draftersOf(now).length > 0
-  if (isOvertaken && isNews) noteOvertaken(now)
+  if (isOvertaken && isNews) await tellOvertaken(now)
   // Who has it before him all the same sees it finished.
   else if (isOvertaken) emitPageEvent('case-notice')
   emitSyncEvent('phase2-409-server-ahead', { client_uuid, server_id: serverIdOf(asked) })

@@ -284,6 +284,26 @@ it('tells whoever has the phone by then of findings that an ending offline lacks
     expect(await heard(second, username)).toMatchObject([{ kind: 'decided-without' }])
 })
 
+it('tells whoever has the phone by then of findings that came after a colleague had finished the case', async () => {
+  const referral = refer()
+  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+  const light = await examine(second, referral, false)
+  const late = await open(first, referral)
+  network.onLine = false
+  await first(async () => {
+    late.tapSymptom('bleeding')
+    await late.saveStep2AndNext()
+  })
+  network.onLine = true
+  await finish(second, light, 'RELEASED_NO_CONDITION')
+  await first(async ({ flushAll }) => {
+    sessionStorage.setItem('AUTH_DATA', JSON.stringify(findAccount(server.database, 'poe_primary')))
+    await flushAll()
+  })
+  expect(await heard(first, 'poe_secondary')).toMatchObject([{ kind: 'overtaken' }])
+  expect(await heard(first, 'poe_primary')).toMatchObject([{ kind: 'decided-without' }])
+})
+
 it.each(['finished', 'still open'])(
   'gives a traveller one case, opened offline beside one that is %s',
   async (how) => {
