@@ -122,7 +122,7 @@ export interface ReferralNotification extends SyncFields, ScopeCodes {
   traveler_direction?: string | null
   temperature_value?: number | null
   temperature_unit?: string | null
-  /** The signs that a desk elsewhere has ticked. */
+  /** The signs that a desk elsewhere has ticked; undefined until the server was asked. */
   quick_symptoms_json?: string | null
   screener_name?: string | null
   /** The traveller's screening has been voided. */

@@ -23,7 +23,9 @@ import { transmitCase } from '@/sync/caseTransmission'
 import { inBackoff, isUpToDate, patchRecord } from '@/sync/recordState'
 import { parseServerTime, serverNow } from '@/sync/serverTime'
 import { refreshCase } from '@/sync/sharedCase'
+import { inTurn } from '@/sync/turns'
 import { restoreCasesOf } from './hiding'
+import { comparePlaces } from './queueRow'
 import { queueScope } from './queueScope'
 import { findReferrals } from './storedReferrals'
 
@@ -249,27 +251,22 @@ const announce = (item: ReferralItem): Promise<void> =>
     urgency: item.priority || (Number(item.temperature_value ?? 0) >= HIGH_FEVER_C ? 'HIGH' : 'NORMAL'),
   })
 
-/** A phone that is new at a busy place does not ask for hundreds. */
+/** A phone that is new at a busy place does not ask for hundreds at once. */
 const MOST_LOOKED_AT = 50
-/** Who was asked for in vain is asked for again with the next news. */
-let unheardOf: readonly ReferralItem[] = []
 
 /** The queue does not tell what the desk saw of a traveller, and whoever opens him may have no network by then. */
-async function keepSigns(arrived: readonly ReferralItem[]): Promise<void> {
+async function keepSigns(): Promise<void> {
+  const user = readSignedInUser()
   // Who looks after several points of entry seldom examines anybody.
-  if (looksAfterArea(readSignedInUser())) return
-  const asked = [...arrived, ...unheardOf].slice(0, MOST_LOOKED_AT)
-  unheardOf = []
-  for (const [at, { notification_uuid }] of asked.entries()) {
-    const uuid = notification_uuid!
+  if (looksAfterArea(user)) return
+  const isSeen = queueScope(user)
+  const waiting = await findReferrals((each) => each.lacksSigns && isSeen(each))
+  for (const { uuid } of waiting.sort(comparePlaces).slice(0, MOST_LOOKED_AT)) {
     const seen = await findReferralThere(uuid)
-    if (seen.kind === 'unheard') {
-      unheardOf = [...unheardOf, ...asked.slice(at)]
-      return
-    }
-    const { quick_symptoms_json } = (seen.kind === 'there' && seen.data.primary_screening) || {}
-    if (quick_symptoms_json)
-      await patchRecord(STORE, uuid, null, (stored) => ({ ...stored, quick_symptoms_json }))
+    // The next news asks again.
+    if (seen.kind === 'unheard') return
+    const { quick_symptoms_json = null } = (seen.kind === 'there' && seen.data.primary_screening) || {}
+    await patchRecord(STORE, uuid, null, (stored) => ({ ...stored, quick_symptoms_json }))
   }
 }
 
@@ -331,7 +328,7 @@ export async function writeToIdb(items: readonly ReferralItem[], whole = false):
   })
   for (const referral of returned) await restoreCasesOf(referral)
   for (const item of arrived) void announce(item)
-  void keepSigns(arrived).catch((error: unknown) => console.warn('[NQ] keepSigns', messageOf(error)))
+  void inTurn('signs', keepSigns).catch((error: unknown) => console.warn('[NQ] keepSigns', messageOf(error)))
   // Nobody waits for it.
   for (const [uuid, examined] of closed)
     void lookAtClosed(uuid, examined).catch((error: unknown) =>

@@ -32,6 +32,8 @@ export interface ReferralSummary extends Place, ScopeCodes {
   attempts: number
   isDeleted: boolean
   reason: DeletedReason | null
+  /** Somebody waits, and nobody has asked what another desk saw of him. */
+  lacksSigns: boolean
   row: QueueRow
 }
 
@@ -56,6 +58,11 @@ export const summaryOf = (stored: ReferralNotification): ReferralSummary => ({
   attempts: stored.sync_attempt_count ?? 0,
   isDeleted: Boolean(stored.deleted_at),
   reason: stored.deleted_reason ?? null,
+  lacksSigns:
+    stored.status !== 'CLOSED' &&
+    !stored.deleted_at &&
+    stored.device_id === 'SERVER' &&
+    stored.quick_symptoms_json === undefined,
   row: toQueueRow(stored),
 })
 

@@ -121,10 +121,12 @@ it('shows what the desk saw also when the network has gone since the traveller w
   await emptyDevice()
   server.controls!.disturb({ path: '/by-uuid', drop: 'before' })
   await takeOverQueueChanges(() => true)
-  // The next news asks again.
+  // The next news asks again, also on a page that has been loaded since.
   await refer()
   await flushAll()
-  await takeOverQueueChanges(() => true)
+  vi.resetModules()
+  const reloaded = await import('@/frames/referrals/queueChanges')
+  await reloaded.takeOverQueueChanges(() => true)
   const [referral] = await dbGetByIndex('notifications', 'primary_screening_id', primary_screening_id)
   const { client_uuid } = referral!
   await vi.waitFor(async () =>
