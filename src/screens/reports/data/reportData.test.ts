@@ -10,6 +10,8 @@ import type { PrimaryScreening, SecondaryCase } from '@/db/recordTypes'
 import { hasUnsentWork } from '@/db/serverCopy'
 import { takenKey } from '@/frames/register/serverChanges'
 import { remarkText } from '../reportHead'
+import { countScreenings } from '../figures/screeningFigures'
+import { useFigures } from '../figures/useReportFigures'
 import type { CaseRow, ScreeningRow } from './rows'
 import { scopeTag } from './reportScope'
 import { CASES, SCREENINGS } from './sources'
@@ -224,6 +226,24 @@ it('reads and fetches a longer period when it is chosen, and the paper waits for
     date_from: daysAgo(90).slice(0, 10),
     date_to: daysAgo(30).slice(0, 10),
   })
+})
+
+it('counts anew for the paper: since the morning some have become older than the period', async () => {
+  await held('new')
+  await held('old', { captured_at: toRecordTime(new Date(Date.now() - 7 * DAY_MS + HOUR_MS)) })
+  vi.stubGlobal('navigator', { onLine: false })
+  const { report, rows } = await openScreen(SCREENINGS)
+  const filters = { period: '7d', poe: '' }
+  const figures = useFigures(
+    () => [report.today.value, rows.value],
+    (countAll) => countAll(rows.value, countScreenings(filters)),
+  )
+  await figures.settled()
+  expect(figures.value!.total).toBe(2)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * HOUR_MS })
+  await report.whenWhole()
+  await figures.settled()
+  expect(figures.value!.total).toBe(1)
 })
 
 it('follows a case that another device closes; its own unsent work stays', async () => {

@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef, watch, type ShallowRef } from 'vue'
+import { computed, ref, shallowRef, triggerRef, watch, type ShallowRef } from 'vue'
 import { placesOfUser } from '@/access/recordPlaces'
 import { areaOf } from '@/access/scope'
 import { readSignedInUser, type SessionRecord } from '@/access/session'
@@ -208,6 +208,8 @@ export function useReportData(
     isAwaited = true
     await refreshQuietly()
     isAwaited = false
+    // Since they were counted, some records may have become older than the period.
+    triggerRef(today)
     return isShown
   }
   return { loading, ready, refreshedAt, today, missing, loadReport, whenWhole }
