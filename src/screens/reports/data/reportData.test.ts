@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createApp, nextTick, ref, shallowRef, type App } from 'vue'
+import { createApp, nextTick, ref, shallowRef, watch, type App } from 'vue'
 import { areaOf } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { DAY_MS, HOUR_MS } from '@/core/durations'
@@ -147,6 +147,10 @@ it('says what is missing when the server gives up, and goes on from there', asyn
   const { report, remarks, shown } = await openScreen(SCREENINGS)
   expect(shown()).toHaveLength(400)
   expect(remarks()).toEqual(['Not complete: the server has given 400 of 700 records.'])
+  const counts: number[] = []
+  watch(report.missing, () => counts.push(remarks().length))
+  await report.loadReport()
+  expect(new Set(counts)).toEqual(new Set([1]))
 
   // Whoever was screened meanwhile stands on the first page.
   const latest = { ...items(1)[0]!, client_uuid: 'new', captured_at: daysAgo(0), updated_at: daysAgo(0) }

@@ -144,6 +144,8 @@ export function useReportData(
       const days = { period: chosen, from: fetchedFrom(chosen) }
       today.value = utcDay(Date.now())
       if (chosen !== readPeriod || lists.every(({ fetching }) => fetching.value?.isWhole)) pulls.clear()
+      // What the server did not tell the last time is still missing while it is asked again.
+      isSlow.value = chosen === readPeriod && hasAnswered.value === false
       await readDevice(user, chosen, isWanted)
       await lookAtServerPart(user, days)
       isFetching.value = isOnline() && Boolean(user.id) && isWanted()
