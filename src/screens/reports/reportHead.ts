@@ -18,6 +18,14 @@ interface Printed {
   filters?: ReportHead['filters']
 }
 
+/** Of other letters than Latin ones the paper has none: a name in those would be a gap. */
+const isPrintable = (name: string | null | undefined) => /[a-z]/i.test(toPdfAscii(name))
+
+export function printedPoe(code: string): string {
+  const name = poeDisplayName(code)
+  return isPrintable(name) ? name : code
+}
+
 /** Who printed what, where and when: the top of every report. */
 export function reportHead({
   title,
@@ -29,8 +37,10 @@ export function reportHead({
 }: Printed): Required<ReportHead> {
   const user = readSignedInUser()
   const national = isNationalAdmin(user)
-  const scope = reportScope(poe, user)
-  const name = user.full_name || user.username
+  const shown = reportScope(poe, user)
+  const isOfPoe = shown.level === 'POE' && user.poe_code
+  const scope = isOfPoe ? { ...shown, label: printedPoe(user.poe_code!) } : shown
+  const name = [user.full_name, user.username].find(isPrintable)
   const covered = periodLabel(period)
   return {
     title,
@@ -45,7 +55,7 @@ export function reportHead({
     },
     filters: [
       ['Period', covered],
-      ['POE filter', national ? (poe ? poeDisplayName(poe) : 'All POEs') : scope.label],
+      ['POE filter', national ? (poe ? printedPoe(poe) : 'All POEs') : scope.label],
       ...filters,
     ],
   }

@@ -1,8 +1,7 @@
-import { poeDisplayName } from '@/services/poe/poeNames'
 import { printedChart, type ChartSurface } from '@/ui/chart/charts'
 import { createReport } from '@/ui/report/reportDocument'
 import type { ScreeningFigures, ScreeningFilters } from '../figures/screeningFigures'
-import { noteMissing, reportFileName, reportHead, type Loaded } from '../reportHead'
+import { noteMissing, printedPoe, reportFileName, reportHead, type Loaded } from '../reportHead'
 import { symptomLabel } from '../words'
 import { METHOD, stagesOf } from './primaryTexts'
 
@@ -65,7 +64,7 @@ export async function printPrimaryReport(
   if (head.scope.level === 'NATIONAL' && figures.poes.length > 1) {
     report.section('Per-POE breakdown', 48)
     report.table(
-      figures.poes.map(({ code, count, marked, pct }) => [poeDisplayName(code), count, marked, `${pct}%`]),
+      figures.poes.map(({ code, count, marked, pct }) => [printedPoe(code), count, marked, `${pct}%`]),
       { headers: ['POE', 'Total', 'Symptomatic', 'Share'], columnWidths: [240, 80, 100, 80] },
     )
   }

@@ -1,8 +1,7 @@
-import { poeDisplayName } from '@/services/poe/poeNames'
 import { printedChart, type ChartSurface } from '@/ui/chart/charts'
 import { createReport, type BarRow } from '@/ui/report/reportDocument'
 import type { CaseFilters } from '../figures/caseFigures'
-import { noteMissing, reportFileName, reportHead, type Loaded } from '../reportHead'
+import { noteMissing, printedPoe, reportFileName, reportHead, type Loaded } from '../reportHead'
 import {
   diseaseRows,
   METHOD,
@@ -81,7 +80,7 @@ export async function printSecondaryReport(
   if (head.scope.level === 'NATIONAL' && figures.poes.length > 1) {
     report.section('Per-POE caseload', 48)
     report.table(
-      figures.poes.map(({ code, count, marked, pct }) => [poeDisplayName(code), count, marked, `${pct}%`]),
+      figures.poes.map(({ code, count, marked, pct }) => [printedPoe(code), count, marked, `${pct}%`]),
       { headers: ['POE', 'Cases', 'High/Critical', 'Share'], columnWidths: [240, 80, 100, 80] },
     )
   }
