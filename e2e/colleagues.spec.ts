@@ -46,3 +46,32 @@ test('nobody finishes a case without the findings of a colleague', async ({ page
   await button(colleague, 'Analyse →').click()
   await expect(colleague.getByText('VHF PROTOCOL ACTIVATED')).toBeVisible()
 })
+
+test('who comes back to a case that the next officer has finished in another tab sees it finished', async ({
+  page,
+  context,
+}) => {
+  test.slow()
+  const name = `Ola Marrick ${Date.now()}`
+  const next = await context.newPage()
+  await openAs(page, 'poe_secondary', '/NotificationsCenter')
+  await openAs(next, 'poe_admin', '/NotificationsCenter')
+  await screenedElsewhere(page, { traveler_full_name: name })
+  await openCase(page, name)
+  await fillProfile(page)
+  await button(page, 'Next').click()
+
+  await openCase(next, name)
+  await expect(next.getByLabel('Age in years')).toHaveValue('34')
+  await toAnalysis(next, 'Cough', 'No')
+  await button(next, 'Review complete — Disposition →').click()
+  await next.getByRole('button', { name: /precautions applied/ }).click()
+  await next.getByLabel('Officer notes').fill('Looks well.')
+  await button(next, 'Surveillance').click()
+  await button(next, 'Save & Disposition').click()
+  await expect(next).toHaveURL(/NotificationsCenter/)
+
+  await expect(button(page, 'Bleeding')).toBeVisible()
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await expect(page.getByText('Case Already Dispositioned')).toBeVisible()
+})
