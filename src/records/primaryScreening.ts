@@ -38,6 +38,7 @@ export interface CaptureValues {
   name: string
   /** In the order in which they were ticked. */
   signs: readonly CardinalSign[]
+  client_uuid?: string | null
   document?: Partial<
     Pick<
       PrimaryScreening,
@@ -75,6 +76,7 @@ export function buildScreening(officer: Officer, values: CaptureValues): Primary
   const temperature = typedTemperature(values.temperature)
   const { document = {} } = values
   return makeRecordEnvelope(officer, {
+    client_uuid: values.client_uuid ?? newUuid(),
     traveler_direction: values.direction,
     gender: values.gender,
     traveler_full_name: values.name.trim() || null,

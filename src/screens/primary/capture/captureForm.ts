@@ -24,6 +24,8 @@ export interface CaptureFormValues {
   document: NonNullable<CaptureValues['document']>
   /** What the document filled in, and what of it is uncertain; null without a document. */
   scanned: ScannedValues | null
+  /** The record that he is being stored as: the page may end before it hears that he is. */
+  uuid: string | null
 }
 
 interface ScannedValues {
@@ -46,6 +48,7 @@ const emptyValues = (): CaptureFormValues => ({
   signs: [],
   document: {},
   scanned: null,
+  uuid: null,
 })
 
 /** One traveller at a time: what was entered, what is wrong with it, and whether it can be saved. */
@@ -191,5 +194,6 @@ export function toCapture({ values }: CaptureForm): CaptureValues {
     name: values.name,
     signs: [...values.signs],
     document: { ...values.document },
+    client_uuid: values.uuid,
   }
 }

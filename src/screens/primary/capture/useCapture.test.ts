@@ -67,6 +67,22 @@ it('keeps what was typed when nothing could be stored, and says so until a save 
   expect(afterSave).toHaveBeenCalledOnce()
 })
 
+it.each([
+  ['a traveller who was stored as the page ended', true],
+  ['one who was not', false],
+])('knows %s when the form comes back', async (_whom, isStored) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  if (!isStored) vi.spyOn(operations, 'dbAtomicWrite').mockRejectedValueOnce(new Error('The page has gone'))
+  const before = start()
+  const saving = before.captureScreening()
+  const typed = operations.plainCopy(before.form.values)
+  await saving
+  before.stop()
+  const { form, isStoredAlready } = start()
+  Object.assign(form.values, typed)
+  expect(await isStoredAlready()).toBe(isStored)
+})
+
 it('stores nothing for an officer who is no longer signed in', async () => {
   sessionStorage.clear()
   const { captureScreening, form, error } = start()

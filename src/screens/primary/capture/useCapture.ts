@@ -1,6 +1,9 @@
 import { nextTick, ref, shallowRef, type Ref } from 'vue'
 import { readSignedInUser } from '@/access/session'
 import { messageOf } from '@/core/errors'
+import { newUuid } from '@/core/ids'
+import { dbGet } from '@/db/operations'
+import { STORES } from '@/db/schema'
 import { t, tWith } from '@/i18n/displayLanguage'
 import { hapticCritical, hapticError, hapticSuccess, hapticWarning } from '@/plugins/haptics'
 import { captureScreening as store, type Capture } from '@/records/primaryScreening'
@@ -74,6 +77,7 @@ export function useCapture({ form, error, showName, afterSave }: CaptureSteps) {
     if (screeningObstacle(officer)) return report(t('No permission to screen at this POE'))
 
     isSaving.value = true
+    form.values.uuid = newUuid()
     let capture: Capture
     try {
       capture = await store(officer, toCapture(form))
@@ -83,6 +87,7 @@ export function useCapture({ form, error, showName, afterSave }: CaptureSteps) {
         tWith('Save failed: {reason}. NOT saved — retry.', { reason: messageOf(failure) || t('Unknown') }),
       )
     } finally {
+      form.values.uuid = null
       isSaving.value = false
       coolDown()
     }
@@ -95,10 +100,16 @@ export function useCapture({ form, error, showName, afterSave }: CaptureSteps) {
     afterSave(capture)
   }
 
+  /** Whether the traveller in the form was stored just when the page before this one ended. */
+  async function isStoredAlready(): Promise<boolean> {
+    const { uuid } = form.values
+    return uuid !== null && Boolean(await dbGet(STORES.PRIMARY_SCREENINGS, uuid)) && form.values.uuid === uuid
+  }
+
   function stop(): void {
     clearTimeout(cooldownTimer)
     clearTimeout(resultTimer)
   }
 
-  return { isSaving, isCoolingDown, saved, captureScreening, hideResult, stop }
+  return { isSaving, isCoolingDown, saved, captureScreening, isStoredAlready, hideResult, stop }
 }
