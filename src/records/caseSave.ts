@@ -5,11 +5,13 @@ import type { CaseAlert, ReferralNotification, SecondaryCase } from '@/db/record
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES, type StoreRecord } from '@/db/schema'
 import { hasUnsentWork } from '@/db/serverCopy'
+import type { ServerCaseCopy } from './caseCopy'
 import { CASE_ROW_STORES, type CASE_LISTS, type CaseListName } from './caseFields'
 import { isFinished } from './caseOutcome'
 import { replaceList } from './caseRows'
 import { casesNow } from './casesOfReferral'
-import { rowsNow, stateOf } from './caseState'
+import { rowsNow, stateOf, UNTOUCHED, type CaseLists as CaseRows } from './caseState'
+import { leftOut } from './leftOut'
 
 const CASES = STORES.SECONDARY_SCREENINGS
 
@@ -175,16 +177,40 @@ export async function openCaseOn(change: ReferralChange, opened: SecondaryCase):
   })
 }
 
-/** Keeps the draft of an open form beside other officers' drafts. The case itself says what was saved. */
+/** What officers have typed on in a case that a colleague has finished: until they hear of that, they may. */
+function typedOn(
+  { form_draft, saved_by_user_ids }: SecondaryCase,
+  drafts: object | null | undefined,
+): object | null {
+  // An ending on this phone takes the drafts away; one that the server tells leaves them.
+  const finisher = form_draft === null ? saved_by_user_ids?.at(-1) : null
+  const typed = Object.entries(drafts ?? {}).filter(
+    ([id, { is_typed }]) => is_typed !== false && Number(id) !== finisher,
+  )
+  return typed.length ? Object.fromEntries(typed) : null
+}
+
+/**
+ * Keeps the draft of an open form beside other officers' drafts. The case itself says what was saved. What a finished
+ * one lacks can be read there.
+ */
 export async function keepFormDraft(held: SecondaryCase): Promise<void> {
   const form_draft = plainCopy(held.form_draft)
-  await inTransaction([CASES], 'The draft was not kept', async (transaction) => {
+  await inTransaction([CASES, ...CASE_ROW_STORES], 'The draft was not kept', async (transaction) => {
     const stored = await storedNow(transaction, held)
-    if (stored && !isFinished(stored))
+    if (!stored) return
+    if (!isFinished(stored)) {
       transaction.put(CASES, {
         ...stored,
         form_draft: { ...stored.form_draft, ...form_draft },
         updated_at: nowTimestamp(),
       })
+      return
+    }
+    const typed = typedOn(stored, form_draft)
+    if (!typed) return
+    const ending = { ...stored, ...(await rowsNow(transaction, stored.client_uuid)) } as ServerCaseCopy
+    const left = leftOut({ form_draft: typed } as SecondaryCase, UNTOUCHED as CaseRows, ending)
+    transaction.put(CASES, { ...stored, left_out: { ...stored.left_out, ...left } })
   })
 }

@@ -1042,6 +1042,24 @@ it('tells whoever had typed something of an ending that a list has told first', 
   })
 })
 
+it('leaves to be read what its officer types on until he hears of an ending', async () => {
+  const { second, late, there } = await finishOverTyping()
+  const held = await second(async ({ storeCaseItems, dbGet }) => {
+    await storeCaseItems([caseItem(server.database, there)])
+    late.state.profile.vehicle_reg = 'QL 1'
+    await late.keepDraft()
+    late.state.exposures = { RODENT: { exposure_code: 'RODENT', response: 'YES', details: null } }
+    await late.saveStep3AndAnalyse()
+    return dbGet('secondary_screenings', there.client_uuid)
+  })
+  expect(late.state.viewOnly).toBe(true)
+  expect(held!.left_out).toMatchObject({
+    closest_landmark: 'The bridge',
+    vehicle_reg: 'QL 1',
+    exposures: 'RODENT: YES',
+  })
+})
+
 it('leaves what was typed to be read also where the queue and the form hear of an ending at once', async () => {
   const { second, there } = await finishOverTyping()
   await second(async ({ takeCaseCopy, dbGet }) => {

@@ -5,7 +5,7 @@ import { dbGet } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { isFinished } from '@/records/caseOutcome'
-import { openCaseOn, saveCase, type CaseSave, type SavedCase } from '@/records/caseSave'
+import { keepFormDraft, openCaseOn, saveCase, type CaseSave, type SavedCase } from '@/records/caseSave'
 import { hasFinished, noteForOfficer } from '@/sync/caseNotices'
 import type { CaseFormHost } from '../caseFormHost'
 import type { CaseFormState, StepNumber } from '../caseFormState'
@@ -131,8 +131,10 @@ export function createStepSaves(
       if (isFinished(held)) return null
       const userId = activeOfficer()?.id ?? null
       // He may have finished it in another tab.
-      if (!hasFinished(userId, record))
+      if (!hasFinished(userId, record)) {
+        await keepFormDraft({ ...held, form_draft: takeDraft(state) })
         noteForOfficer({ kind: 'overtaken', caseUuid: record.client_uuid, userId })
+      }
       await showFinished()
       return null
     }
