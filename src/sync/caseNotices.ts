@@ -27,6 +27,11 @@ const covers = (one: CaseNotice) => (other: CaseNotice) =>
   one.userId === other.userId &&
   (one.kind === other.kind || one.kind === 'overtaken')
 
+/** Another tab may hear of it first, whose officer is somebody else. */
+globalThis.addEventListener?.('storage', ({ key }) => {
+  if (key === STORAGE_KEY) emitPageEvent('case-notice')
+})
+
 const readAll = (): CaseNotice[] => {
   const stored = readJson(STORAGE_KEY)
   return Array.isArray(stored) ? stored : []
