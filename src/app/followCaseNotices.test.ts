@@ -103,13 +103,23 @@ it('tells of all that a colleague did to one case together, and whose it is befo
   ])
 })
 
-it('tells an officer also of what another tab of his phone has heard', async () => {
+it('tells an officer also of what another tab of his phone has heard, unless he has read it there', async () => {
   setSignedInUser({ id: 7 } as SessionRecord)
   await vi.advanceTimersByTimeAsync(5000)
   said.length = 0
   const notice: CaseNotice = { kind: 'found', caseUuid: 'case-4', userId: 7, found: ['bleeding'] }
-  localStorage.setItem('CASE_NOTICES_V1', JSON.stringify([notice]))
-  window.dispatchEvent(new StorageEvent('storage', { key: 'CASE_NOTICES_V1' }))
+  async function hearElsewhere(notices: CaseNotice[]) {
+    localStorage.setItem('CASE_NOTICES_V1', JSON.stringify(notices))
+    window.dispatchEvent(new StorageEvent('storage', { key: 'CASE_NOTICES_V1' }))
+    await vi.advanceTimersByTimeAsync(5000)
+  }
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  await hearElsewhere([notice])
+  await hearElsewhere([])
+  hidden.mockReturnValue(false)
   await vi.advanceTimersByTimeAsync(5000)
+  expect(said).toEqual([])
+
+  await hearElsewhere([notice])
   expect(said).toEqual([expect.stringContaining('bleeding')])
 })
