@@ -1,4 +1,4 @@
-import type { ScopedUser } from '@/access/scope'
+import { PLACE_CODES, type ScopedUser } from '@/access/scope'
 import type { AlertView } from '@/db/alertTypes'
 import { dbGetAll, dbGetByIndex, dbWalkIndex } from '@/db/operations'
 import type { CaseAlert } from '@/db/recordTypes'
@@ -72,6 +72,8 @@ export const caseUuidOf = ({ secondary_case_client_uuid, secondary_case }: Alert
 const storedForm = (alert: AlertView) =>
   ({
     ...alert,
+    // An alert that the server names no place for stays where it is.
+    ...Object.fromEntries(PLACE_CODES.map((code) => [code, alert[code] || undefined])),
     // Counted whenever it is read.
     hours_since_creation: undefined,
     server_id: alert.id,

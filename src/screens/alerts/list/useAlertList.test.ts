@@ -1,11 +1,14 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp } from 'vue'
+import { isInUserScope } from '@/access/scope'
+import type { AlertView } from '@/db/alertTypes'
 import { onStoreWrites } from '@/db/changes'
 import { dbDelete, dbGetAll, dbPutBatch } from '@/db/operations'
 import type { CaseAlert } from '@/db/recordTypes'
 import { STORES } from '@/db/schema'
 import { isUpToDate } from '@/sync/recordState'
+import { storeAlerts } from './storedAlerts'
 import { useAlertList } from './useAlertList'
 
 const TOTAL = 130
@@ -131,6 +134,15 @@ it('keeps copies that count as uploaded, and writes nothing when nothing has cha
   expect(written).not.toHaveBeenCalled()
   stop()
   list.leave()
+})
+
+it('counts for whoever has the phone next, also where the server names no place of an alert', async () => {
+  const alert = alertAt(0) as AlertView
+  await storeAlerts([{ ...alert, pheoc_code: 'North' }])
+  await storeAlerts([{ ...alert, pheoc_code: null, status: 'ACKNOWLEDGED' }])
+  const [stored] = await dbGetAll(STORES.ALERTS)
+  expect(stored!.status).toBe('ACKNOWLEDGED')
+  expect(isInUserScope(stored, { role_key: 'PHEOC_OFFICER', pheoc_code: 'North' })).toBe(true)
 })
 
 it('shows the chosen period, even while another one is still on its way', async () => {
