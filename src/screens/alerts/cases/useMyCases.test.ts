@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, it, onTestFinished, vi } from 'vitest'
-import { createApp } from 'vue'
+import { createApp, nextTick } from 'vue'
+import { startAlertOutbox } from '@/sync/alerts/alertOutbox'
+import { appendWrite } from '@/sync/alerts/alertQueue'
 import { useMyCases } from './useMyCases'
 
 vi.mock('@/ui/toast', () => ({ tavrinToast: async () => {} }))
@@ -54,4 +56,19 @@ it('closes an alert whose level its list leaves out, but not over an escalation 
   expect(await cases.closing.value!.close()).toMatchObject({ conflict: true })
   await startClosing()
   expect(await cases.closing.value!.close()).toMatchObject({ ok: true })
+})
+
+it('does not show an alert open again once another tab has sent its closing', async () => {
+  startAlertOutbox()
+  const alert = { id: 1, status: 'OPEN' }
+  const cases = await enterCases([alert])
+  const path = '/alerts/1/close'
+  const shows = { alert: { status: 'CLOSED' as const } }
+  appendWrite({ method: 'PATCH', path, body: {}, uid: 3, kind: 'close', alert_id: 1, shows })
+  await nextTick()
+  expect(cases.alerts.value[0]!.status).toBe('CLOSED')
+  alert.status = 'CLOSED'
+  localStorage.removeItem('ALERT_OUTBOX_V1')
+  window.dispatchEvent(new StorageEvent('storage', { key: 'ALERT_OUTBOX_V1' }))
+  await vi.waitFor(() => expect(cases.alerts.value[0]!.status).toBe('CLOSED'))
 })

@@ -8,7 +8,7 @@ import { onSight } from '@/frames/pollWhileShown'
 import { useOnline } from '@/frames/useOnline'
 import { t } from '@/i18n/displayLanguage'
 import { alertWithUnsent, momentNow } from '@/sync/alerts/alertChanges'
-import { sendOnce } from '@/sync/alerts/alertOutbox'
+import { sendOnce, useAlertOutbox } from '@/sync/alerts/alertOutbox'
 import { alertApiRequest } from '@/sync/alerts/alertRequest'
 import { listCachedCaseFiles } from '@/sync/alerts/caseFileCache'
 import { confirmDialog } from '@/ui/dialogs'
@@ -125,6 +125,10 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
   })
   watch(online, (isOnline) => {
     if (isOnline) void load()
+  })
+  // Another tab may have sent what was done here: what became of it the server tells.
+  watch(useAlertOutbox().pending, (left, before) => {
+    if (isShown && left < before) void load()
   })
   useWhileShown(() => {
     isShown = true
