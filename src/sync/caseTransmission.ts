@@ -269,12 +269,13 @@ const isIncomplete = (own: SecondaryCase, there: ServerCaseCopy): boolean =>
 /** The server has the fields of a case, but not yet its lists. They go out once it shows what stands there. */
 async function keepLists(
   sent: SecondaryCase,
-  arrived: Required<CaseState>,
-  names: readonly string[],
+  { state, keptBack, told_version }: Arrived,
 ): Promise<CaseUploadOutcome> {
   const known = (sent.base ?? UNTOUCHED) as Record<string, unknown>
-  const base = { ...arrived, ...Object.fromEntries(names.map((name) => [name, known[name]])) }
-  await patchRecord(STORE, sent.client_uuid, null, (stored) => ({ ...stored, base }))
+  const base = { ...state, ...Object.fromEntries(keptBack.map((name) => [name, known[name]])) }
+  // What another tab was shown before is older than this.
+  const server_version = told_version ?? versionOf(sent)
+  await patchRecord(STORE, sent.client_uuid, null, (stored) => ({ ...stored, base, server_version }))
   const why = 'The server does not show what others have found'
   await markFailed(STORE, sent, why, { is4xx: true })
   return { kind: 'refused', step: 'case', why }
@@ -308,7 +309,7 @@ interface Arrived {
 /** The server has taken what was sent. */
 async function settleArrived(
   sent: SecondaryCase,
-  { id, told_version, state, keptBack }: Arrived,
+  arrived: Arrived,
   isFirstTry: boolean,
 ): Promise<CaseUploadOutcome | Retry> {
   // Somebody else may have read the case before this, and written after it. Over an ending nobody can.
@@ -318,7 +319,8 @@ async function settleArrived(
   if (now?.kind === 'unheard') return unheard(sent, 'case', now)
   if (now?.kind === 'there' && isWrittenOver(sent, now.data))
     return { kind: 'retry', outcome: { kind: 'stale', version: versionOf(sent) } }
-  if (keptBack.length) return keepLists(sent, state, keptBack)
+  const { id, told_version, state, keptBack } = arrived
+  if (keptBack.length) return keepLists(sent, arrived)
   await markSynced(STORE, sent, {
     id,
     server_id: id,

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import { accountsOf } from '@server/accounts'
+import { accountsOf, findAccount } from '@server/accounts'
 import { startServer, type RunningServer } from '@server/app'
 import { alertsOf } from '@server/domain/alerts'
 import { casesOf } from '@server/domain/cases'
@@ -20,7 +20,8 @@ import type {
   TracedContact,
 } from '@/db/recordTypes'
 import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
-import { storeCaseItems } from '@/records/caseCopy'
+import { storeCaseItems, type ServerCaseCopy } from '@/records/caseCopy'
+import { layUnder } from '@/records/caseMerge'
 import { saveCase } from '@/records/caseSave'
 import { captureScreening, voidScreening, type Capture } from '@/records/primaryScreening'
 import { transmitCase } from './caseTransmission'
@@ -659,6 +660,21 @@ it('of an officer who was moved to another post sends the ending and the alert, 
     case_status: 'DISPOSITIONED',
     symptoms: [{ symptom_code: 'fever' }, { symptom_code: 'bleeding' }],
   })
+})
+
+it('takes no entry back with a look that is older than what an officer of another post has sent in another tab', async () => {
+  const record = await openCase(await capture())
+  await flushAll()
+  const [there] = casesOf(server.database).where('client_uuid', record.client_uuid)
+  const symptoms = [{ client_uuid: 'cough', symptom_code: 'cough', is_present: 1 }] as CaseSymptom[]
+  const fields = { closest_landmark: 'Old mill' }
+  await saveCase({ held: await caseNow(record.client_uuid), fields, lists: { symptoms } })
+  const asked = await caseNow(record.client_uuid)
+  signedIn = findAccount(server.database, 'screener')!
+  letMinutesPass(1)
+  await flushAll()
+  await layUnder(asked, there as ServerCaseCopy)
+  expect(await caseNow(record.client_uuid)).toMatchObject(fields)
 })
 
 it('finds a case that a tab stored which ended before it could say so', async () => {
