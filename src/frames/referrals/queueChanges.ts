@@ -1,5 +1,5 @@
 import { advanceQueueCursor, isComplete, pullPages, usableCursor, type Pull } from './queuePull'
-import { writeToIdb } from './serverReferrals'
+import { askForSigns, writeToIdb } from './serverReferrals'
 
 type Show = (keys: string[]) => Promise<void>
 
@@ -21,6 +21,7 @@ export async function takeOverPull(pull: Pull, isOnline: () => boolean, show: Sh
   const hasMore = !pull.since && pull.answered > 0 && !isComplete(pull)
   const knowsWaiting = hasMore ? await takeOverWaiting(isOnline, show) : isComplete(pull)
   advanceQueueCursor(pull)
+  if (pull.answered) askForSigns()
   return knowsWaiting
 }
 

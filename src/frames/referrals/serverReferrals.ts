@@ -251,7 +251,7 @@ const announce = (item: ReferralItem): Promise<void> =>
     urgency: item.priority || (Number(item.temperature_value ?? 0) >= HIGH_FEVER_C ? 'HIGH' : 'NORMAL'),
   })
 
-/** A phone that is new at a busy place does not ask for hundreds at once. */
+/** At a busy place hundreds may wait for a new phone. Who arrives meanwhile, and may be more urgent, is not the last. */
 const MOST_LOOKED_AT = 50
 
 /** The queue does not tell what the desk saw of a traveller, and whoever opens him may have no network by then. */
@@ -263,12 +263,16 @@ async function keepSigns(): Promise<void> {
   const waiting = await findReferrals((each) => each.lacksSigns && isSeen(each))
   for (const { uuid } of waiting.sort(comparePlaces).slice(0, MOST_LOOKED_AT)) {
     const seen = await findReferralThere(uuid)
-    // The next news asks again.
+    // The next list asks again.
     if (seen.kind === 'unheard') return
     const { quick_symptoms_json = null } = (seen.kind === 'there' && seen.data.primary_screening) || {}
     await patchRecord(STORE, uuid, null, (stored) => ({ ...stored, quick_symptoms_json }))
   }
 }
+
+/** With each list that comes, also one without news: the last question may have come to nothing. */
+export const askForSigns = (): void =>
+  void inTurn('signs', keepSigns).catch((error: unknown) => console.warn('[NQ] keepSigns', messageOf(error)))
 
 /** The items that say something new. Most are known as they are, and need not be read again. */
 async function newsAmong(items: readonly ReferralItem[]): Promise<ReferralItem[]> {
@@ -328,7 +332,6 @@ export async function writeToIdb(items: readonly ReferralItem[], whole = false):
   })
   for (const referral of returned) await restoreCasesOf(referral)
   for (const item of arrived) void announce(item)
-  void inTurn('signs', keepSigns).catch((error: unknown) => console.warn('[NQ] keepSigns', messageOf(error)))
   // Nobody waits for it.
   for (const [uuid, examined] of closed)
     void lookAtClosed(uuid, examined).catch((error: unknown) =>

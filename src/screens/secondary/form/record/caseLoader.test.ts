@@ -121,9 +121,7 @@ it('shows what the desk saw also when the network has gone since the traveller w
   await emptyDevice()
   server.controls!.disturb({ path: '/by-uuid', drop: 'before' })
   await takeOverQueueChanges(() => true)
-  // The next news asks again, also on a page that has been loaded since.
-  await refer()
-  await flushAll()
+  // The next list asks again, though it has no news, also on a page that has been loaded since.
   vi.resetModules()
   const reloaded = await import('@/frames/referrals/queueChanges')
   await reloaded.takeOverQueueChanges(() => true)
