@@ -6,6 +6,7 @@ import { messageOf } from '@/core/errors'
 import { toRecordTime } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
 import { getDeviceId } from '@/db/device'
+import { noteInTransaction } from '@/db/noteInTransaction'
 import { inTransaction, plainCopy, type WriteTransaction } from '@/db/operations'
 import type { ReferralNotification, ReferralPriority, ReferralStatus, SecondaryCase } from '@/db/recordTypes'
 import { versionOf } from '@/db/recordVersion'
@@ -20,7 +21,7 @@ import { callNotifier } from '@/services/callNotifier'
 import { draftersOf, noteForOfficer, officerOf } from '@/sync/caseNotices'
 import { findReferralThere } from '@/sync/caseOnServer'
 import { transmitCase } from '@/sync/caseTransmission'
-import { inBackoff, isUpToDate, patchRecord } from '@/sync/recordState'
+import { inBackoff, isUpToDate } from '@/sync/recordState'
 import { parseServerTime, serverNow } from '@/sync/serverTime'
 import { refreshCase } from '@/sync/sharedCase'
 import { inTurn } from '@/sync/turns'
@@ -261,13 +262,22 @@ async function keepSigns(): Promise<void> {
   if (looksAfterArea(user)) return
   const isSeen = queueScope(user)
   const waiting = await findReferrals((each) => each.lacksSigns && isSeen(each))
+  const signs = new Map<string, string | null>()
   for (const { uuid } of waiting.sort(comparePlaces).slice(0, MOST_LOOKED_AT)) {
     const seen = await findReferralThere(uuid)
     // The next list asks again.
-    if (seen.kind === 'unheard') return
+    if (seen.kind === 'unheard') break
     const { quick_symptoms_json = null } = (seen.kind === 'there' && seen.data.primary_screening) || {}
-    await patchRecord(STORE, uuid, null, (stored) => ({ ...stored, quick_symptoms_json }))
+    signs.set(uuid, quick_symptoms_json)
   }
+  if (!signs.size) return
+  // Together: whatever follows the referrals reads them anew after each write, while somebody is capturing.
+  await noteInTransaction([STORE], 'The signs were not kept', async (transaction) => {
+    for (const [uuid, quick_symptoms_json] of signs) {
+      const stored = await transaction.get(STORE, uuid)
+      if (stored) transaction.put(STORE, { ...stored, quick_symptoms_json })
+    }
+  })
 }
 
 /** With each list that comes, also one without news: the last question may have come to nothing. */

@@ -12,8 +12,9 @@ import {
   storeScreening,
   voidScreening,
 } from '@server/domain/screenings'
+import { onStoreWrites } from '@/db/changes'
 import { makeRecordEnvelope } from '@/db/envelope'
-import { dbAtomicWrite, dbDelete, dbGet, dbGetAll, dbPut, dbPutBatch } from '@/db/operations'
+import { dbAtomicWrite, dbDelete, dbGet, dbGetAll, dbGetByIndex, dbPut, dbPutBatch } from '@/db/operations'
 import type { CaseAlert, CaseSymptom, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
 import { asServerCopy } from '@/db/serverCopy'
@@ -21,6 +22,7 @@ import { buildPrimaryScreeningPayload } from '@/records/primaryPayload'
 import { buildScreening, captureScreening } from '@/records/primaryScreening'
 import { caseNoticesFor, forgetNotice } from '@/sync/caseNotices'
 import { flushAll, getPendingCounts } from '@/sync/engine'
+import { takeOverQueueChanges } from '@/frames/referrals/queueChanges'
 import type { QueueRow } from '@/frames/referrals/queueRow'
 import { createReferralActions } from './referralActions'
 import { createReferralQueue } from '@/frames/referrals/referralQueue'
@@ -107,6 +109,18 @@ function openQueue() {
   const row = (name: string) => queue.state.rows.find((each) => each.traveler_full_name === name)!
   return { ...queue, names, row }
 }
+
+it('keeps what other desks saw of all who wait in one go: after each write the open lists are read anew', async () => {
+  for (const name of ['Ada', 'Ben', 'Cleo']) referredElsewhere(name)
+  let writes = 0
+  stops.push(onStoreWrites((written) => (writes += written.has('notifications') ? 1 : 0)))
+  await takeOverQueueChanges(() => true)
+  const signs = async () =>
+    (await dbGetByIndex('notifications', 'status', 'OPEN')).map((each) => each.quick_symptoms_json)
+  await vi.waitFor(async () => expect(await signs()).toEqual([null, null, null]))
+  // The list itself is the other one.
+  expect(writes).toBe(2)
+})
 
 const referral = (fields: Partial<ReferralNotification>): ReferralNotification => ({
   ...mirrorRow({ notification_uuid: crypto.randomUUID(), notification_id: 900, country_code: 'QL' }),
