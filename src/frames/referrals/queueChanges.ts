@@ -1,5 +1,6 @@
+import { askForSigns } from './deskSigns'
 import { advanceQueueCursor, isComplete, pullPages, usableCursor, type Pull } from './queuePull'
-import { askForSigns, writeToIdb } from './serverReferrals'
+import { writeToIdb } from './serverReferrals'
 
 type Show = (keys: string[]) => Promise<void>
 

@@ -1,4 +1,3 @@
-import { looksAfterArea } from '@/access/roles'
 import { PLACE_CODES } from '@/access/scope'
 import { readSignedInUser } from '@/access/session'
 import { APP_CONFIG } from '@/core/appConfig'
@@ -6,7 +5,6 @@ import { messageOf } from '@/core/errors'
 import { toRecordTime } from '@/core/recordTime'
 import { isFlagSet } from '@/core/text'
 import { getDeviceId } from '@/db/device'
-import { noteInTransaction } from '@/db/noteInTransaction'
 import { inTransaction, plainCopy, type WriteTransaction } from '@/db/operations'
 import type { ReferralNotification, ReferralPriority, ReferralStatus, SecondaryCase } from '@/db/recordTypes'
 import { versionOf } from '@/db/recordVersion'
@@ -19,14 +17,11 @@ import { numberOf } from '@/records/storeItems'
 import { HIGH_FEVER_C } from '@/records/temperature'
 import { callNotifier } from '@/services/callNotifier'
 import { draftersOf, noteForOfficer, officerOf } from '@/sync/caseNotices'
-import { findReferralThere } from '@/sync/caseOnServer'
 import { transmitCase } from '@/sync/caseTransmission'
 import { inBackoff, isUpToDate } from '@/sync/recordState'
 import { parseServerTime, serverNow } from '@/sync/serverTime'
 import { refreshCase } from '@/sync/sharedCase'
-import { inTurn } from '@/sync/turns'
 import { restoreCasesOf } from './hiding'
-import { comparePlaces } from './queueRow'
 import { queueScope } from './queueScope'
 import { findReferrals } from './storedReferrals'
 
@@ -251,38 +246,6 @@ const announce = (item: ReferralItem): Promise<void> =>
     poe_label: item.poe_code || null,
     urgency: item.priority || (Number(item.temperature_value ?? 0) >= HIGH_FEVER_C ? 'HIGH' : 'NORMAL'),
   })
-
-/** At a busy place hundreds may wait for a new phone. Who arrives meanwhile, and may be more urgent, is not the last. */
-const MOST_LOOKED_AT = 50
-
-/** The queue does not tell what the desk saw of a traveller, and whoever opens him may have no network by then. */
-async function keepSigns(): Promise<void> {
-  const user = readSignedInUser()
-  // Who looks after several points of entry seldom examines anybody.
-  if (looksAfterArea(user)) return
-  const isSeen = queueScope(user)
-  const waiting = await findReferrals((each) => each.lacksSigns && isSeen(each))
-  const signs = new Map<string, string | null>()
-  for (const { uuid } of waiting.sort(comparePlaces).slice(0, MOST_LOOKED_AT)) {
-    const seen = await findReferralThere(uuid)
-    // The next list asks again.
-    if (seen.kind === 'unheard') break
-    const { quick_symptoms_json = null } = (seen.kind === 'there' && seen.data.primary_screening) || {}
-    signs.set(uuid, quick_symptoms_json)
-  }
-  if (!signs.size) return
-  // Together: whatever follows the referrals reads them anew after each write, while somebody is capturing.
-  await noteInTransaction([STORE], 'The signs were not kept', async (transaction) => {
-    for (const [uuid, quick_symptoms_json] of signs) {
-      const stored = await transaction.get(STORE, uuid)
-      if (stored) transaction.put(STORE, { ...stored, quick_symptoms_json })
-    }
-  })
-}
-
-/** With each list that comes, also one without news: the last question may have come to nothing. */
-export const askForSigns = (): void =>
-  void inTurn('signs', keepSigns).catch((error: unknown) => console.warn('[NQ] keepSigns', messageOf(error)))
 
 /** The items that say something new. Most are known as they are, and need not be read again. */
 async function newsAmong(items: readonly ReferralItem[]): Promise<ReferralItem[]> {
