@@ -5,13 +5,13 @@ import type { CaseAlert, ReferralNotification, SecondaryCase } from '@/db/record
 import { nextVersion, versionOf } from '@/db/recordVersion'
 import { STORES, type StoreRecord } from '@/db/schema'
 import { hasUnsentWork } from '@/db/serverCopy'
-import type { ServerCaseCopy } from './caseCopy'
 import { CASE_ROW_STORES, type CASE_LISTS, type CaseListName } from './caseFields'
+import { draftersOf, hasFinished } from './caseOfficers'
 import { isFinished } from './caseOutcome'
 import { replaceList } from './caseRows'
 import { casesNow } from './casesOfReferral'
-import { rowsNow, stateOf, UNTOUCHED, type CaseLists as CaseRows } from './caseState'
-import { leftOut } from './leftOut'
+import { rowsNow, stateOf } from './caseState'
+import { typedLeftOut } from './leftOut'
 
 const CASES = STORES.SECONDARY_SCREENINGS
 
@@ -177,19 +177,6 @@ export async function openCaseOn(change: ReferralChange, opened: SecondaryCase):
   })
 }
 
-/** What officers have typed on in a case that a colleague has finished: until they hear of that, they may. */
-function typedOn(
-  { form_draft, saved_by_user_ids }: SecondaryCase,
-  drafts: object | null | undefined,
-): object | null {
-  // An ending on this phone takes the drafts away; one that the server tells leaves them.
-  const finisher = form_draft === null ? saved_by_user_ids?.at(-1) : null
-  const typed = Object.entries(drafts ?? {}).filter(
-    ([id, { is_typed }]) => is_typed !== false && Number(id) !== finisher,
-  )
-  return typed.length ? Object.fromEntries(typed) : null
-}
-
 /**
  * Keeps the draft of an open form beside other officers' drafts. The case itself says what was saved. What a finished
  * one lacks can be read there.
@@ -207,10 +194,11 @@ export async function keepFormDraft(held: SecondaryCase): Promise<void> {
       })
       return
     }
-    const typed = typedOn(stored, form_draft)
-    if (!typed) return
-    const ending = { ...stored, ...(await rowsNow(transaction, stored.client_uuid)) } as ServerCaseCopy
-    const left = leftOut({ form_draft: typed } as SecondaryCase, UNTOUCHED as CaseRows, ending)
+    // Until they hear of the ending, they may type on.
+    const officers = draftersOf({ form_draft }).filter((id) => !hasFinished(id, stored))
+    if (!officers.length) return
+    const ending = { ...stored, ...(await rowsNow(transaction, stored.client_uuid)) }
+    const left = typedLeftOut(form_draft, officers, ending)
     transaction.put(CASES, { ...stored, left_out: { ...stored.left_out, ...left } })
   })
 }

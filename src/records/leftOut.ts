@@ -75,3 +75,15 @@ export function leftOut(
     }
   return left
 }
+
+/** The same of what these officers have typed and not saved. */
+export const typedLeftOut = (
+  drafts: SecondaryCase['form_draft'],
+  officers: readonly number[],
+  ending: object,
+): Record<string, string> =>
+  leftOut(
+    { form_draft: Object.fromEntries(officers.map((id) => [id, drafts![id]!])) } as SecondaryCase,
+    UNTOUCHED as CaseLists,
+    ending as ServerCaseCopy,
+  )

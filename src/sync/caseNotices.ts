@@ -1,7 +1,7 @@
 import { emitPageEvent } from '@/core/pageEvents'
 import { readJson, writeJson } from '@/core/storage'
 import type { SecondaryCase } from '@/db/recordTypes'
-import { isFinished } from '@/records/caseOutcome'
+import { draftersOf } from '@/records/caseOfficers'
 
 /* What others did to a case while an officer of this phone worked on it, until that officer has heard of it. */
 
@@ -37,17 +37,6 @@ const readAll = (): CaseNotice[] => {
   return Array.isArray(stored) ? stored : []
 }
 
-/** Who worked on a case last on this phone. */
-export const officerOf = ({ saved_by_user_ids, opened_by_user_id }: SecondaryCase): number | null =>
-  saved_by_user_ids?.at(-1) ?? opened_by_user_id
-
-/**
- * Whether an officer has finished a case on this phone himself. That takes its drafts away; an ending that the server
- * tells leaves them.
- */
-export const hasFinished = (userId: number | null, record: SecondaryCase): boolean =>
-  isFinished(record) && record.form_draft === null && officerOf(record) === userId
-
 export function noteForOfficer(notice: CaseNotice): void {
   const all = readAll()
   const others = all.filter((each) => !covers(notice)(each))
@@ -61,12 +50,6 @@ export function noteForOfficer(notice: CaseNotice): void {
 export function noteFound(caseUuid: string, userId: number | null, found: string[]): void {
   if (found.length) noteForOfficer({ kind: 'found', caseUuid, userId, found })
 }
-
-/** Who has typed something that is in no save. Who has only looked at the case is none of them. */
-export const draftersOf = ({ form_draft }: SecondaryCase): number[] =>
-  (Object.entries(form_draft ?? {}) as [string, { is_typed?: boolean }][])
-    .filter(([, { is_typed }]) => is_typed !== false)
-    .map(([id]) => Number(id))
 
 /** Tells all who worked on a case on this phone that another ending of it stands. */
 export function noteOvertaken(record: SecondaryCase, caseUuid = record.client_uuid): void {

@@ -1,12 +1,11 @@
 import { messageOf } from '@/core/errors'
 import { isOnline } from '@/core/online'
 import { nowTimestamp } from '@/core/recordTime'
-import type { CaseAlert, SecondaryCase } from '@/db/recordTypes'
+import type { CaseAlert } from '@/db/recordTypes'
 import { hapticError } from '@/plugins/haptics'
-import type { ServerCaseCopy } from '@/records/caseCopy'
-import { UNTOUCHED, type CaseLists } from '@/records/caseState'
-import { leftOut } from '@/records/leftOut'
-import { draftersOf, noteForOfficer } from '@/sync/caseNotices'
+import { draftersOf } from '@/records/caseOfficers'
+import { typedLeftOut } from '@/records/leftOut'
+import { noteForOfficer } from '@/sync/caseNotices'
 import { pushAlert } from '@/sync/stores/pushAlert'
 import { isDisputed, threeSuspected } from '../analysis/analysisRules'
 import type { CaseFormHost } from '../caseFormHost'
@@ -64,13 +63,8 @@ function endingOf(state: CaseFormState): CaseChanges {
 
 /** What others have typed on this phone and the ending lacks. It takes their drafts away. */
 function takenFromOthers({ caseRecord, officerId }: CaseFormState, { fields, lists }: CaseChanges) {
-  const { form_draft } = caseRecord!
   const lackedOf = (ids: readonly number[]) =>
-    leftOut(
-      { form_draft: Object.fromEntries(ids.map((id) => [id, form_draft![id]!])) } as SecondaryCase,
-      UNTOUCHED as CaseLists,
-      { ...fields, ...lists } as ServerCaseCopy,
-    )
+    typedLeftOut(caseRecord!.form_draft, ids, { ...fields, ...lists })
   const officers = draftersOf(caseRecord!).filter(
     (id) => id !== officerId && Object.keys(lackedOf([id])).length,
   )
