@@ -113,13 +113,22 @@ it('tells an officer also of what another tab of his phone has heard, unless he 
     window.dispatchEvent(new StorageEvent('storage', { key: 'CASE_NOTICES_V1' }))
     await vi.advanceTimersByTimeAsync(5000)
   }
-  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  const hidden = vi.spyOn(document, 'hidden', 'get')
+  async function takeUp() {
+    hidden.mockReturnValue(false)
+    document.dispatchEvent(new Event('visibilitychange'))
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  hidden.mockReturnValue(true)
   await hearElsewhere([notice])
   await hearElsewhere([])
-  hidden.mockReturnValue(false)
-  await vi.advanceTimersByTimeAsync(5000)
+  await takeUp()
   expect(said).toEqual([])
 
+  hidden.mockReturnValue(true)
   await hearElsewhere([notice])
+  expect(said).toEqual([])
+  // It stands there before he presses anything.
+  await takeUp()
   expect(said).toEqual([expect.stringContaining('bleeding')])
 })
