@@ -11,8 +11,11 @@ import { findReferrals } from './storedReferrals'
 
 const STORE = STORES.NOTIFICATIONS
 
-/** At a busy place hundreds may wait for a new phone. Who arrives meanwhile, and may be more urgent, is not the last. */
-const MOST_LOOKED_AT = 50
+/**
+ * At a busy place hundreds may wait for a new phone. Who arrives meanwhile, and may be more urgent, is not the last, and
+ * little is lost where the page ends.
+ */
+const MOST_LOOKED_AT = 20
 
 /** The queue does not tell what the desk saw of a traveller, and whoever opens him may have no network by then. */
 async function keepSigns(): Promise<void> {
@@ -24,8 +27,8 @@ async function keepSigns(): Promise<void> {
   const signs = new Map<string, string | null>()
   for (const { uuid } of waiting.sort(comparePlaces).slice(0, MOST_LOOKED_AT)) {
     const seen = await findReferralThere(uuid)
-    // The next list asks again.
-    if (seen.kind === 'unheard') break
+    // The next list asks again, for whoever is signed in then.
+    if (seen.kind === 'unheard' || readSignedInUser().id !== user.id) break
     const { quick_symptoms_json = null } = (seen.kind === 'there' && seen.data.primary_screening) || {}
     signs.set(uuid, quick_symptoms_json)
   }
