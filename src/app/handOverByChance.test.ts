@@ -133,7 +133,7 @@ it.each(seeds(3))('a phone that goes from hand to hand mixes nobody up (game %i)
       if (!record) continue
       const heard = await page.whileOpen(async () => page.caseNoticesFor(accountOf(officer).id))
       expect(heard, text).toContainEqual(expect.objectContaining({ caseUuid: record.client_uuid }))
-      expect(record.left_out?.closest_landmark).toContain(text)
+      expect(record.left_out?.closest_landmark).toMatchObject({ [accountOf(officer).id]: text })
     }
   }
   await passTime(play())

@@ -213,8 +213,11 @@ export interface SecondaryCase extends RecordEnvelope {
   saved_by_user_ids?: number[]
   /** What the case form held when it was left, by the officer's id; it stays on this device. */
   form_draft?: Record<number, object> | null
-  /** What was entered on this device when somebody else had finished the case, as words by field; it stays here. */
-  left_out?: Record<string, string>
+  /**
+   * What was entered on this device when somebody else had finished the case, as words by field; it stays here. Each
+   * field holds what was "saved", and by the officer's id what he had only typed.
+   */
+  left_out?: Record<string, Record<string, string>>
 }
 
 /** A row of one of a case's lists; `secondary_screening_id` is the case's `client_uuid`. */

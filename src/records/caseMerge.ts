@@ -245,7 +245,11 @@ export const joinCases = (ownUuid: string, firstUuid: string): Promise<JoinedCas
         const [rows, there] = [await rowsNow(transaction, ownUuid), await rowsNow(transaction, firstUuid)]
         transaction.put(CASES, {
           ...first,
-          left_out: { ...first.left_out, ...leftOut(own, rows, { ...first, ...there } as ServerCaseCopy) },
+          left_out: merge(
+            null,
+            leftOut(own, rows, { ...first, ...there } as ServerCaseCopy),
+            first.left_out ?? {},
+          ),
         })
       }
       transaction.delete(CASES, ownUuid)

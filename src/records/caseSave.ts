@@ -1,5 +1,6 @@
 import { readSignedInUser } from '@/access/session'
 import { nowTimestamp } from '@/core/recordTime'
+import { merge } from '@/db/merge'
 import { inTransaction, plainCopy, type WriteTransaction } from '@/db/operations'
 import type { CaseAlert, ReferralNotification, SecondaryCase } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
@@ -199,6 +200,6 @@ export async function keepFormDraft(held: SecondaryCase): Promise<void> {
     if (!officers.length) return
     const ending = { ...stored, ...(await rowsNow(transaction, stored.client_uuid)) }
     const left = typedLeftOut(form_draft, officers, ending)
-    transaction.put(CASES, { ...stored, left_out: { ...stored.left_out, ...left } })
+    transaction.put(CASES, { ...stored, left_out: merge(null, left, stored.left_out ?? {}) })
   })
 }

@@ -1,4 +1,5 @@
 import { parseRecordTime } from '@/core/recordTime'
+import { merge } from '@/db/merge'
 import { inTransaction } from '@/db/operations'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { nextVersion, versionOf } from '@/db/recordVersion'
@@ -60,7 +61,11 @@ export async function followEnding(caseUuid: string, answer: ServerCaseCopy): Pr
     transaction.put(STORES.SECONDARY_SCREENINGS, {
       ...copy,
       // Two may hear of it at once: the second finds nothing new.
-      left_out: { ...stored.left_out, ...leftOut(stored, await rowsNow(transaction, caseUuid), answer) },
+      left_out: merge(
+        null,
+        leftOut(stored, await rowsNow(transaction, caseUuid), answer),
+        stored.left_out ?? {},
+      ),
       record_version,
       last_synced_record_version: record_version,
       // A bare state is followed too; whoever opens the case asks for the rest.

@@ -49,39 +49,30 @@ function stateInForm(form: object | null): CaseState {
   })
 }
 
-/** By field, as words. `rows` are the case's lists as they are stored. */
-export function leftOut(
-  stored: SecondaryCase,
-  rows: CaseLists,
-  answer: ServerCaseCopy,
-): Record<string, string> {
+/** What an ending lacks, as words. `rows` are the case's lists as they are stored. */
+export function leftOut(stored: SecondaryCase, rows: CaseLists, answer: ServerCaseCopy) {
   const there = toldState(answer)
   const saved = stateOf(stored, rows)
   const base = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : saved)
-  const drafts = Object.values(stored.form_draft ?? {}) as { from?: object | null; to?: object }[]
-  const typed = drafts
-    .filter(({ to }) => to)
-    .map(({ from, to }) => [stateInForm(from ?? null), stateInForm(to!)] as const)
-  const left: Record<string, string> = {}
-  const inDrafts = new Set<string>()
-  for (const [was, own] of [[base, saved] as const, ...typed])
+  const drafts = Object.entries(stored.form_draft ?? {}) as [string, { from?: object | null; to?: object }][]
+  const entered: [by: string, was: CaseState, own: CaseState][] = [['saved', base, saved]]
+  for (const [officer, { from, to }] of drafts)
+    if (to) entered.push([officer, stateInForm(from ?? null), stateInForm(to)])
+  const left_out: NonNullable<SecondaryCase['left_out']> = {}
+  for (const [by, was, own] of entered)
     for (const field of changedFields(was, own)) {
       const text = isUnread(field) ? '' : textOf(field, was, own, there)
-      if (!text || text === 'UNKNOWN') continue
-      // What was typed takes nothing back that was saved in a list, or that another officer has typed.
-      const isMore = field in CASE_LISTS || inDrafts.has(field)
-      left[field] = isMore && left[field] ? `${left[field]}, ${text}` : text
-      if (own !== saved) inDrafts.add(field)
+      if (text && text !== 'UNKNOWN') left_out[field] = { ...left_out[field], [by]: text }
     }
-  return left
+  return left_out
 }
 
-/** The same of what these officers have typed and not saved. */
+/** What these officers have typed and not saved, and an ending lacks. */
 export const typedLeftOut = (
   drafts: SecondaryCase['form_draft'],
   officers: readonly number[],
   ending: object,
-): Record<string, string> =>
+) =>
   leftOut(
     { form_draft: Object.fromEntries(officers.map((id) => [id, drafts![id]!])) } as SecondaryCase,
     UNTOUCHED as CaseLists,

@@ -68,6 +68,7 @@ function refer(temperature_value = 39.1): string {
   return referralsOf(server.database).where('screening_id', screening.id)[0]!.client_uuid
 }
 
+const idOf = (username: string) => findAccount(server.database, username)!.id
 const phoneOf = (username: string) => openPhone(load, findAccount(server.database, username)!)
 const uploadsEnd = ({ state }: CaseForm) =>
   vi.waitFor(() => expect(state.caseSyncState.running).toBe(false), 10_000)
@@ -135,7 +136,7 @@ it.each(['at once', 'without a network, and later'])(
       const held = await dbGet('secondary_screenings', light.state.caseUuid!)
       expect(held).toMatchObject({ final_disposition: 'ISOLATED_ADMITTED', risk_level: 'CRITICAL' })
       if (when !== 'at once')
-        expect(held!.left_out).toMatchObject({ officer_notes: 'RELEASED_NO_CONDITION it is' })
+        expect(held!.left_out).toMatchObject({ officer_notes: { saved: 'RELEASED_NO_CONDITION it is' } })
       expect((await getPendingCounts()).every(({ pending }) => pending === 0)).toBe(true)
       const colleague = findAccount(server.database, 'poe_admin')!
       expect(caseNoticesFor(colleague.id)).toMatchObject([{ kind: 'overtaken', caseUuid: held!.client_uuid }])
@@ -325,7 +326,8 @@ it.each(['finished', 'still open'])(
       await flushAll()
       const held = await dbGetAll('secondary_screenings')
       expect(held).toMatchObject([{ client_uuid: form.state.caseUuid, sync_status: 'SYNCED' }])
-      if (how === 'finished') expect(held[0]!.left_out).toMatchObject({ phone_number: '0991 234 567' })
+      if (how === 'finished')
+        expect(held[0]!.left_out).toMatchObject({ phone_number: { [idOf('poe_admin')]: '0991 234 567' } })
     })
     // What was typed goes on in the case that there is.
     const { state } = await open(second, referral)
@@ -433,7 +435,10 @@ it('leaves what was typed to be read when the next officer on the same phone end
   const form = await examine(phone, referral, false)
   await finish(phone, form, 'RELEASED_NO_CONDITION')
   const held = await phone(({ dbGet }) => dbGet('secondary_screenings', form.state.caseUuid!))
-  expect(held!.left_out).toEqual({ symptoms: 'bleeding', closest_landmark: 'The school, The bridge' })
+  expect(held!.left_out).toEqual({
+    symptoms: { [idOf('poe_secondary')]: 'bleeding' },
+    closest_landmark: { [idOf('poe_secondary')]: 'The bridge', [idOf('poe_primary')]: 'The school' },
+  })
   for (const username of ['poe_secondary', 'poe_primary'])
     expect(await heard(phone, username)).toMatchObject([{ kind: 'overtaken' }])
   for (const username of ['screener', 'poe_admin']) expect(await heard(phone, username)).toEqual([])
@@ -961,12 +966,14 @@ it('leaves what a colleague finished without on the phone, to be read', async ()
   letMinutesPass(5)
   const held = await second(async ({ flushAll, dbGet }) => {
     await flushAll()
+    late.state.profile.closest_landmark = 'The bridges'
+    await late.keepDraft()
     return dbGet('secondary_screenings', form.state.caseUuid!)
   })
   // The bleeding stands in the ending too.
   expect(held!.left_out).toEqual({
-    exposures: 'CONTACT DEAD BODY: YES, RODENT EXPOSURE: YES',
-    closest_landmark: 'The bridge',
+    exposures: { saved: 'CONTACT DEAD BODY: YES', [idOf('poe_admin')]: 'RODENT EXPOSURE: YES' },
+    closest_landmark: { [idOf('poe_admin')]: 'The bridges' },
   })
 })
 
@@ -1028,7 +1035,7 @@ it('tells whoever had typed something of an ending that a list has told first', 
   expect((await open(second, referral)).state.viewOnly).toBe(true)
   await second(async ({ dbGet, caseNoticesFor, forgetNotice }) => {
     const held = await dbGet('secondary_screenings', there.client_uuid)
-    expect(held).toMatchObject({ left_out: { closest_landmark: 'The bridge' } })
+    expect(held).toMatchObject({ left_out: { closest_landmark: { [idOf('poe_admin')]: 'The bridge' } } })
     const colleague = findAccount(server.database, 'poe_admin')!
     const notices = caseNoticesFor(colleague.id)
     expect(notices).toMatchObject([{ kind: 'overtaken' }])
@@ -1054,9 +1061,9 @@ it('leaves to be read what its officer types on until he hears of an ending', as
   })
   expect(late.state.viewOnly).toBe(true)
   expect(held!.left_out).toMatchObject({
-    closest_landmark: 'The bridge',
-    vehicle_reg: 'QL 1',
-    exposures: 'RODENT: YES',
+    closest_landmark: { [idOf('poe_admin')]: 'The bridge' },
+    vehicle_reg: { [idOf('poe_admin')]: 'QL 1' },
+    exposures: { [idOf('poe_admin')]: 'RODENT: YES' },
   })
 })
 
@@ -1066,7 +1073,7 @@ it('leaves what was typed to be read also where the queue and the form hear of a
     const copy = there as unknown as Parameters<typeof takeCaseCopy>[0]
     await Promise.all([takeCaseCopy(copy), takeCaseCopy(copy)])
     const held = await dbGet('secondary_screenings', there.client_uuid)
-    expect(held).toMatchObject({ left_out: { closest_landmark: 'The bridge' } })
+    expect(held).toMatchObject({ left_out: { closest_landmark: { [idOf('poe_admin')]: 'The bridge' } } })
   })
 })
 

@@ -299,7 +299,11 @@ it.each<[StoredCase['sync_status'], said: string]>([
 })
 
 it('shows what was entered of a case that a colleague had finished', () => {
-  const open = detailOf({ left_out: { symptoms: 'bleeding, headache' } } as unknown as CaseRegisterRow)
+  const left_out = { symptoms: { 6: 'headache', saved: 'bleeding' }, phone_number: 'as older builds kept it' }
+  const open = detailOf({ left_out } as unknown as CaseRegisterRow)
   const [section] = caseSections(open, 'overview', undefined)
-  expect(section!.facts).toMatchObject([{ label: 'Symptoms', value: 'bleeding, headache' }])
+  expect(section!.facts).toMatchObject([
+    { label: 'Symptoms', value: 'headache, bleeding' },
+    { label: 'Phone number', value: 'as older builds kept it' },
+  ])
 })

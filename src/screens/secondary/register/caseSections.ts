@@ -157,7 +157,10 @@ const leftOut = ({ left_out }: OpenCase): CaseSection[] =>
         {
           mark: '!',
           title: 'Entered Here, Not Taken Over',
-          facts: Object.entries(left_out).map(([field, text]) => verbatim(labelOf(field), text)),
+          // Older builds did not say by whom.
+          facts: Object.entries(left_out).map(([field, texts]) =>
+            verbatim(labelOf(field), typeof texts === 'string' ? texts : Object.values(texts).join(', ')),
+          ),
         },
       ]
     : []

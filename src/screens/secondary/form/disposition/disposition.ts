@@ -63,12 +63,8 @@ function endingOf(state: CaseFormState): CaseChanges {
 
 /** What others have typed on this phone and the ending lacks. It takes their drafts away. */
 function takenFromOthers({ caseRecord, officerId }: CaseFormState, { fields, lists }: CaseChanges) {
-  const lackedOf = (ids: readonly number[]) =>
-    typedLeftOut(caseRecord!.form_draft, ids, { ...fields, ...lists })
-  const officers = draftersOf(caseRecord!).filter(
-    (id) => id !== officerId && Object.keys(lackedOf([id])).length,
-  )
-  return { officers, left_out: lackedOf(officers) }
+  const others = draftersOf(caseRecord!).filter((id) => id !== officerId)
+  return typedLeftOut(caseRecord!.form_draft, others, { ...fields, ...lists })
 }
 
 export function createDisposition(
@@ -84,17 +80,15 @@ export function createDisposition(
   }
 
   async function finish(): Promise<void> {
-    let officers: number[] = []
     const saved = await save(() => {
       if (dispositionGaps(state).length) return null
       const ending = endingOf(state)
-      const taken = takenFromOthers(state, ending)
-      officers = taken.officers
-      return { ...ending, fields: { ...ending.fields, left_out: taken.left_out } }
+      return { ...ending, fields: { ...ending.fields, left_out: takenFromOthers(state, ending) } }
     })
     if (!saved) return
-    const { client_uuid: caseUuid } = saved.record
-    for (const userId of officers) noteForOfficer({ kind: 'overtaken', caseUuid, userId })
+    const { client_uuid: caseUuid, left_out = {} } = saved.record
+    for (const officer of new Set(Object.values(left_out).flatMap(Object.keys)))
+      noteForOfficer({ kind: 'overtaken', caseUuid, userId: Number(officer) })
     if (saved.alert) notifyNewAlert(saved.alert)
     void upload(saved.alert).catch((error: unknown) =>
       console.warn('[SecondaryScreening] the upload after the disposition failed', messageOf(error)),
