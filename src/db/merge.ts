@@ -162,14 +162,18 @@ export const contradictions = (base: object | null | undefined, mine: object, th
     return parts ? contradictions(...parts).length > 0 : !isSame(was, other) && !isSame(own, other)
   })
 
-/** The signs and exposures that were ruled out in `mine`, and are found `now`. */
+/** The signs and exposures of a case for which `isMeant` holds. */
+const codesIn = (state: object, isMeant: (row: Fields) => boolean): string[] =>
+  ['symptoms', 'exposures']
+    .flatMap((list) => Object.values((state as Fields)[list] ?? {}) as Fields[])
+    .filter(isMeant)
+    .map(({ symptom_code, exposure_code }) => String(symptom_code ?? exposure_code))
+
+/** The signs and exposures that somebody has found. */
+export const foundIn = (state: object): string[] => codesIn(state, isFound)
+
+/** Those that were ruled out in `mine`, and are found `now`. */
 export function foundSince(mine: object, now: object): string[] {
-  const [own, held] = [mine, now].map((state) =>
-    ['symptoms', 'exposures'].flatMap((list) => Object.values((state as Fields)[list] ?? {}) as Fields[]),
-  )
-  const codeOf = ({ symptom_code, exposure_code }: Fields) => String(symptom_code ?? exposure_code)
-  const ruledOut = own!
-    .filter(({ is_present, response }) => is_present === 0 || response === 'NO')
-    .map(codeOf)
-  return held!.filter((row) => isFound(row) && ruledOut.includes(codeOf(row))).map(codeOf)
+  const ruledOut = codesIn(mine, ({ is_present, response }) => is_present === 0 || response === 'NO')
+  return foundIn(now).filter((code) => ruledOut.includes(code))
 }

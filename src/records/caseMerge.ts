@@ -224,6 +224,8 @@ export interface JoinedCases {
   own: SecondaryCase
   /** Null where the first one had ended. */
   laid: LaidCase | null
+  /** Somebody had found something in the second one of which that ending tells nothing. */
+  hasFindings: boolean
 }
 
 const HANGING_ON_CASES = [STORES.ALERTS, STORES.TRACED_CONTACTS, STORES.SECONDARY_SAMPLES] as const
@@ -241,17 +243,9 @@ export const joinCases = (ownUuid: string, firstUuid: string): Promise<JoinedCas
       const first = await transaction.get(CASES, firstUuid)
       if (!own || !first) return null
       const laid = isFinished(first) ? null : await layOver(transaction, first, own)
-      if (!laid) {
-        const [rows, there] = [await rowsNow(transaction, ownUuid), await rowsNow(transaction, firstUuid)]
-        transaction.put(CASES, {
-          ...first,
-          left_out: merge(
-            null,
-            leftOut(own, rows, { ...first, ...there } as ServerCaseCopy),
-            first.left_out ?? {},
-          ),
-        })
-      }
+      const [rows, there] = [await rowsNow(transaction, ownUuid), await rowsNow(transaction, firstUuid)]
+      const { left_out, hasFindings } = leftOut(own, rows, { ...first, ...there } as ServerCaseCopy)
+      if (!laid) transaction.put(CASES, { ...first, left_out: merge(null, left_out, first.left_out ?? {}) })
       transaction.delete(CASES, ownUuid)
       for (const name of SENT_LIST_NAMES) await replaceList(transaction, ownUuid, name, [])
       for (const store of HANGING_ON_CASES)
@@ -262,6 +256,6 @@ export const joinCases = (ownUuid: string, firstUuid: string): Promise<JoinedCas
             sync_status: 'UNSYNCED',
           })
       if (!laid) await dropCoveredAlerts(transaction, firstUuid, first as ServerCaseCopy)
-      return { own, laid }
+      return { own, laid, hasFindings }
     },
   )

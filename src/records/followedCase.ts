@@ -48,24 +48,24 @@ const KEPT_FIELDS = [
   'reference_data_version',
 ] as const
 
-/** Lays the ending that the server holds over this device's case, with its lists, its referral and its alert. */
-export async function followEnding(caseUuid: string, answer: ServerCaseCopy): Promise<void> {
+/**
+ * Lays the ending that the server holds over this device's case, with its lists, its referral and its alert. Tells
+ * whether it lacks a finding that was made here.
+ */
+export async function followEnding(caseUuid: string, answer: ServerCaseCopy): Promise<boolean> {
   const { fields, lists } = partsOf(answer)
   const stores = [STORES.SECONDARY_SCREENINGS, ...CASE_ROW_STORES, STORES.NOTIFICATIONS, STORES.ALERTS]
-  await inTransaction(stores, 'The finished case was not taken over', async (transaction) => {
+  return inTransaction(stores, 'The finished case was not taken over', async (transaction) => {
     const stored = await transaction.get(STORES.SECONDARY_SCREENINGS, caseUuid)
-    if (!stored) return
+    if (!stored) return false
+    const { left_out, hasFindings } = leftOut(stored, await rowsNow(transaction, caseUuid), answer)
     const kept = Object.fromEntries(KEPT_FIELDS.map((field) => [field, stored[field]]))
     const copy = asServerCopy({ ...fields, ...kept }) as SecondaryCase
     const record_version = Math.max(nextVersion(stored), versionOf(copy))
     transaction.put(STORES.SECONDARY_SCREENINGS, {
       ...copy,
       // Two may hear of it at once: the second finds nothing new.
-      left_out: merge(
-        null,
-        leftOut(stored, await rowsNow(transaction, caseUuid), answer),
-        stored.left_out ?? {},
-      ),
+      left_out: merge(null, left_out, stored.left_out ?? {}),
       record_version,
       last_synced_record_version: record_version,
       // A bare state is followed too; whoever opens the case asks for the rest.
@@ -82,5 +82,6 @@ export async function followEnding(caseUuid: string, answer: ServerCaseCopy): Pr
         // Nothing of it is left to send, so its version stays.
         closed_at: copy.dispositioned_at ?? copy.closed_at ?? null,
       })
+    return hasFindings
   })
 }

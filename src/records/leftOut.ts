@@ -1,10 +1,11 @@
 import { codeText } from '@/core/text'
-import { changedFields, isSame } from '@/db/merge'
+import { changedFields, foundIn, isSame } from '@/db/merge'
 import type { SecondaryCase } from '@/db/recordTypes'
 import { hasUnsentWork } from '@/db/serverCopy'
 import type { ServerCaseCopy } from './caseCopy'
 import { CASE_FIELDS, CASE_LISTS } from './caseFields'
 import { stateOf, toldState, UNTOUCHED, type CaseLists, type CaseState } from './caseState'
+import { FEVER_C, toCelsius } from './temperature'
 
 /* What officers of this phone had entered in a case that somebody else has finished. It stays there to be read. */
 
@@ -49,7 +50,16 @@ function stateInForm(form: object | null): CaseState {
   })
 }
 
-/** What an ending lacks, as words. `rows` are the case's lists as they are stored. */
+/** Where the traveller has been counts too: the analysis weighs what goes round there. */
+const findingsIn = (state: CaseState): unknown[] => [
+  ...foundIn(state),
+  ...rowsIn(state, 'travel_countries').flatMap(({ country_code }) => country_code || []),
+]
+
+const isFeverish = ({ temperature_value, temperature_unit }: CaseState): boolean =>
+  (toCelsius(temperature_value, temperature_unit) ?? 0) >= FEVER_C
+
+/** What an ending lacks, and whether somebody had found any of it. `rows` are the case's lists as they are stored. */
 export function leftOut(stored: SecondaryCase, rows: CaseLists, answer: ServerCaseCopy) {
   const there = toldState(answer)
   const saved = stateOf(stored, rows)
@@ -64,7 +74,14 @@ export function leftOut(stored: SecondaryCase, rows: CaseLists, answer: ServerCa
       const text = isUnread(field) ? '' : textOf(field, was, own, there)
       if (text && text !== 'UNKNOWN') left_out[field] = { ...left_out[field], [by]: text }
     }
-  return left_out
+  const hasFindings = entered.some(([, was, own]) => {
+    const known = [was, there].flatMap(findingsIn)
+    // Every form proposes the first screening's reading: only another one was measured.
+    const isMeasured = ![was.temperature_value, answer.primary_temp_value].includes(own.temperature_value)
+    const isFeverNew = isMeasured && isFeverish(own) && !isFeverish(there)
+    return isFeverNew || findingsIn(own).some((finding) => !known.includes(finding))
+  })
+  return { left_out, hasFindings }
 }
 
 /** What these officers have typed and not saved, and an ending lacks. */
@@ -77,4 +94,4 @@ export const typedLeftOut = (
     { form_draft: Object.fromEntries(officers.map((id) => [id, drafts![id]!])) } as SecondaryCase,
     UNTOUCHED as CaseLists,
     ending as ServerCaseCopy,
-  )
+  ).left_out

@@ -49,10 +49,9 @@ export function tellOfColleague(laid: LaidCase | null): void {
   else noteFound(caseUuid, officerOf(record), found)
 }
 
-/** Tells all who worked on a case here that a colleague's ending stands. */
-async function tellOvertaken(before: SecondaryCase, caseUuid = before.client_uuid): Promise<void> {
-  const { left_out = {} } = (await dbGet(STORE, caseUuid)) ?? {}
-  if (FINDINGS.some((name) => left_out[name])) tellHolder(caseUuid)
+/** A colleague's ending stands: who worked on the case here hears of it, and the holder of findings that it lacks. */
+function tellOvertaken(before: SecondaryCase, hasFindings: boolean, caseUuid = before.client_uuid): void {
+  if (hasFindings) tellHolder(caseUuid)
   // Whoever is told of both hears this one alone: it says more.
   noteOvertaken(before, caseUuid)
 }
@@ -85,10 +84,8 @@ const isJustSent = ({ last_sync_attempt_at }: SecondaryCase): boolean =>
 export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string): Promise<void> {
   const { client_uuid: caseUuid } = copy
   const before = await dbGet(STORE, caseUuid)
-  if (before && isFinished(copy) && !hasUnsentWork(before) && draftersOf(before).length) {
-    await followEnding(caseUuid, copy)
-    return tellOvertaken(before)
-  }
+  if (before && isFinished(copy) && !hasUnsentWork(before) && draftersOf(before).length)
+    return tellOvertaken(before, await followEnding(caseUuid, copy))
   // A restored server gets back what it has lost of an officer's work here.
   if (before?.saved_by_user_ids && isRestored(copy, before) && !isJustSent(before))
     await sendCaseAgain(caseUuid)
@@ -108,7 +105,7 @@ async function joinInto(firstUuid: string, ownUuid: string): Promise<void> {
   const joined = await joinCases(ownUuid, firstUuid)
   if (joined?.laid) tellOfColleague(joined.laid)
   // Its officer may have saved it for the first time while the server was asked.
-  else if (joined) await tellOvertaken(joined.own, firstUuid)
+  else if (joined) tellOvertaken(joined.own, joined.hasFindings, firstUuid)
 }
 
 /** The same, where the server has just told of the first one. */
@@ -144,8 +141,9 @@ export async function followFinished(
   const now = (await dbGet(STORE, client_uuid)) ?? asked
   const isOvertaken = !isOwnEnding(now, there)
   // A refusal tells that it is closed, and nothing of how it ended.
-  if (isOvertaken && there.final_disposition !== undefined) await followEnding(client_uuid, there)
-  else
+  const isTold = isOvertaken && there.final_disposition !== undefined
+  const hasFindings = isTold && (await followEnding(client_uuid, there))
+  if (!isTold)
     await patchRecord(STORE, client_uuid, null, (stored) => ({
       ...answered(stored),
       // It may have been taken for lost, and its alerts ask for its number.
@@ -157,7 +155,7 @@ export async function followFinished(
   // It was decided without what has arrived from here since.
   const isUnseen = (there.dispositioned_at ?? '') < (now.last_sync_attempt_at ?? '')
   const isNews = isOpen || isUnseen || hasUnsentWork(now) || draftersOf(now).length > 0
-  if (isOvertaken && isNews) await tellOvertaken(now)
+  if (isOvertaken && isNews) tellOvertaken(now, hasFindings)
   // Who has it before him all the same sees it finished.
   else if (isOvertaken) emitPageEvent('case-notice')
   emitSyncEvent('phase2-409-server-ahead', { client_uuid, server_id: serverIdOf(asked) })

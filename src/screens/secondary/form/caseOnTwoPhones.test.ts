@@ -285,25 +285,38 @@ it('tells whoever has the phone by then of findings that an ending offline lacks
     expect(await heard(second, username)).toMatchObject([{ kind: 'decided-without' }])
 })
 
-it('tells whoever has the phone by then of findings that came after a colleague had finished the case', async () => {
-  const referral = refer()
-  const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
-  const light = await examine(second, referral, false)
-  const late = await open(first, referral)
-  network.onLine = false
-  await first(async () => {
-    late.tapSymptom('bleeding')
-    await late.saveStep2AndNext()
-  })
-  network.onLine = true
-  await finish(second, light, 'RELEASED_NO_CONDITION')
-  await first(async ({ flushAll }) => {
-    sessionStorage.setItem('AUTH_DATA', JSON.stringify(findAccount(server.database, 'poe_primary')))
-    await flushAll()
-  })
-  expect(await heard(first, 'poe_secondary')).toMatchObject([{ kind: 'overtaken' }])
-  expect(await heard(first, 'poe_primary')).toMatchObject([{ kind: 'decided-without' }])
-})
+it.each<[what: string, look: (form: CaseForm) => void, isFound: boolean]>([
+  ['bleeding', (form) => form.tapSymptom('bleeding'), true],
+  ['a fever', (form) => form.enterTemperature(39.6), true],
+  ['a country', ({ state }) => state.travelCountries.push({ country_code: 'QH' } as CaseTravelCountry), true],
+  ['no jaundice', (form) => [1, 2].forEach(() => form.tapSymptom('jaundice')), false],
+])(
+  'tells whoever has the phone by then of findings alone that came after a colleague had finished the case: %s',
+  async (_, look, isFound) => {
+    // The form proposes the reading of the first screening.
+    const referral = refer()
+    const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
+    const light = await examine(second, referral, false)
+    const late = await open(first, referral)
+    network.onLine = false
+    await first(async () => {
+      look(late)
+      await late.saveStep2AndNext()
+    })
+    network.onLine = true
+    await second(async () => {
+      light.enterTemperature(37.1)
+      await light.saveStep3AndAnalyse()
+    })
+    await finish(second, light, 'RELEASED_NO_CONDITION')
+    await first(async ({ flushAll }) => {
+      sessionStorage.setItem('AUTH_DATA', JSON.stringify(findAccount(server.database, 'poe_primary')))
+      await flushAll()
+    })
+    expect(await heard(first, 'poe_secondary')).toMatchObject([{ kind: 'overtaken' }])
+    expect(await heard(first, 'poe_primary')).toMatchObject(isFound ? [{ kind: 'decided-without' }] : [])
+  },
+)
 
 it.each(['finished', 'still open'])(
   'gives a traveller one case, opened offline beside one that is %s',
