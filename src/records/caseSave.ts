@@ -187,7 +187,11 @@ export async function keepFormDraft(held: SecondaryCase): Promise<void> {
   await inTransaction([CASES, ...CASE_ROW_STORES], 'The draft was not kept', async (transaction) => {
     const stored = await storedNow(transaction, held)
     if (!stored) return
-    if (!isFinished(stored)) {
+    // Until they hear of an ending, they may type on.
+    const officers = draftersOf({ form_draft }).filter((id) => !hasFinished(id, stored))
+    if (isFinished(stored) && !officers.length) return
+    // An ending that a list has told is judged once its findings have come; one of this phone is whole.
+    if (!isFinished(stored) || (stored.is_partial && stored.form_draft !== null)) {
       transaction.put(CASES, {
         ...stored,
         form_draft: { ...stored.form_draft, ...form_draft },
@@ -195,9 +199,6 @@ export async function keepFormDraft(held: SecondaryCase): Promise<void> {
       })
       return
     }
-    // Until they hear of the ending, they may type on.
-    const officers = draftersOf({ form_draft }).filter((id) => !hasFinished(id, stored))
-    if (!officers.length) return
     const ending = { ...stored, ...(await rowsNow(transaction, stored.client_uuid)) }
     const left = typedLeftOut(form_draft, officers, ending)
     transaction.put(CASES, { ...stored, left_out: merge(null, left, stored.left_out ?? {}) })

@@ -1033,6 +1033,7 @@ async function finishOverTyping() {
   const [first, second] = [await phoneOf('poe_secondary'), await phoneOf('poe_admin')]
   const late = await examine(second, referral, false)
   await second(async () => {
+    late.tapSymptom('bleeding')
     late.state.profile.closest_landmark = 'The bridge'
     await late.keepDraft()
   })
@@ -1073,7 +1074,8 @@ it('leaves to be read what its officer types on until he hears of an ending', as
     return dbGet('secondary_screenings', there.client_uuid)
   })
   expect(late.state.viewOnly).toBe(true)
-  expect(held!.left_out).toMatchObject({
+  // The bleeding stands in the ending too.
+  expect(held!.left_out).toEqual({
     closest_landmark: { [idOf('poe_admin')]: 'The bridge' },
     vehicle_reg: { [idOf('poe_admin')]: 'QL 1' },
     exposures: { [idOf('poe_admin')]: 'RODENT: YES' },

@@ -133,7 +133,7 @@ export function createStepSaves(
       const userId = activeOfficer()?.id ?? null
       // He may have finished it in another tab.
       if (!hasFinished(userId, record)) {
-        await keepFormDraft({ ...held, form_draft: takeDraft(state) })
+        await keepFormDraft({ ...held, form_draft: takeDraft(state) }).catch(() => {})
         noteForOfficer({ kind: 'overtaken', caseUuid: record.client_uuid, userId })
       }
       await showFinished()
