@@ -40,7 +40,7 @@ export function reportHead({
   const shown = reportScope(poe, user)
   const isOfPoe = shown.level === 'POE' && user.poe_code
   const scope = isOfPoe ? { ...shown, label: printedPoe(user.poe_code!) } : shown
-  const name = [user.full_name, user.username].find(isPrintable)
+  const name = isPrintable(user.full_name) ? user.full_name : user.username
   const covered = periodLabel(period)
   return {
     title,
