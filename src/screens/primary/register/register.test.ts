@@ -194,9 +194,14 @@ it('has the analytics of the days that were chosen last, whichever answer comes 
   await vi.waitFor(() => expect(statistics.value?.by_gender).toMatchObject({ MALE: 1 }))
   await pause(800)
   expect(statistics.value?.by_gender).toMatchObject({ MALE: 1 })
-  controls().disturb({ path: '/primary-records', status: 503, times: 9 })
-  register.filters.period = 'yesterday'
-  await vi.waitFor(() => expect(statistics.value).toBeNull())
+  for (const path of ['/stats', '/primary-records']) {
+    controls().disturb({ path, status: 503, times: 9 })
+    register.filters.period = 'yesterday'
+    await vi.waitFor(() => expect(statistics.value).toBeNull())
+    controls().reset()
+    register.filters.period = 'today'
+    await vi.waitFor(() => expect(statistics.value?.by_gender).toMatchObject({ MALE: 1 }))
+  }
   leave()
 })
 

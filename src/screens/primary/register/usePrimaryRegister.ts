@@ -21,7 +21,8 @@ export function usePrimaryRegister() {
       fetchServerStats(filters),
       withTrend ? fetchServerTrend() : null,
     ])
-    if (stats && areChosen(days)) counted.value = { days, stats }
+    // Without an answer those of the same days stay.
+    if (areChosen(days) && (stats || !areChosen(counted.value.days))) counted.value = { days, stats }
     trend.value = series ?? trend.value
   }
 
