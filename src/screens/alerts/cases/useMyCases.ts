@@ -126,9 +126,9 @@ export function useMyCases(say: (message: string, colour: ToastColour) => unknow
   watch(online, (isOnline) => {
     if (isOnline) void load()
   })
-  // Another tab may have sent what was done here: what became of it the server tells.
-  watch(useAlertOutbox().pending, (left, before) => {
-    if (isShown && left < before) void load()
+  // Another tab may have sent what was done here: what became of it the server tells once all is out.
+  watch(useAlertOutbox().pending, (left) => {
+    if (isShown && !left) void load()
   })
   useWhileShown(() => {
     isShown = true
