@@ -13,7 +13,7 @@ import { CASE_FIELDS, CASE_ROW_STORES } from './caseFields'
 import { isFinished } from './caseOutcome'
 import { replaceList } from './caseRows'
 import { AS_EDITED, withEditor } from './caseSave'
-import { leftOut } from './leftOut'
+import { allLeftOut } from './leftOut'
 import {
   listsAsSent,
   rowsNow,
@@ -113,7 +113,7 @@ const withLost = (known: CaseState, there: CaseState): CaseState =>
  * Lays what the server holds of a case under what was changed here. `asked` is the case as it was stored when the
  * server was asked: null where it has been sent from another tab since, or is gone.
  */
-export function layUnder(asked: SecondaryCase, answer: ServerCaseCopy): Promise<LaidCase | null> {
+export function rebaseCase(asked: SecondaryCase, answer: ServerCaseCopy): Promise<LaidCase | null> {
   const { client_uuid: caseUuid } = asked
   const there = toldState(answer)
   // The server opens a case as OPEN; nobody has taken it back to that.
@@ -191,7 +191,7 @@ export async function dropCoveredAlerts(
 }
 
 /** Lays what was entered in one case over another one of the same traveller. */
-async function layOver(
+async function layOnFirst(
   transaction: WriteTransaction,
   first: SecondaryCase,
   own: SecondaryCase,
@@ -242,9 +242,9 @@ export const joinCases = (ownUuid: string, firstUuid: string): Promise<JoinedCas
       const own = await transaction.get(CASES, ownUuid)
       const first = await transaction.get(CASES, firstUuid)
       if (!own || !first) return null
-      const laid = isFinished(first) ? null : await layOver(transaction, first, own)
+      const laid = isFinished(first) ? null : await layOnFirst(transaction, first, own)
       const [rows, there] = [await rowsNow(transaction, ownUuid), await rowsNow(transaction, firstUuid)]
-      const { left_out, hasFindings } = leftOut(own, rows, { ...first, ...there } as ServerCaseCopy)
+      const { left_out, hasFindings } = allLeftOut(own, rows, { ...first, ...there } as ServerCaseCopy)
       if (!laid) transaction.put(CASES, { ...first, left_out: merge(null, left_out, first.left_out ?? {}) })
       transaction.delete(CASES, ownUuid)
       for (const name of SENT_LIST_NAMES) await replaceList(transaction, ownUuid, name, [])

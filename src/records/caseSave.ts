@@ -148,7 +148,7 @@ export async function saveCase(save: CaseSave): Promise<SavedCase> {
 }
 
 /** Has a case compared with the server's once more that nobody has changed here since it was sent. */
-export const sendCaseAgain = (caseUuid: string): Promise<void> =>
+export const queueCaseAgain = (caseUuid: string): Promise<void> =>
   inTransaction([CASES, ...CASE_ROW_STORES], 'The case was not queued', async (transaction) => {
     const stored = await transaction.get(CASES, caseUuid)
     if (!stored || isFinished(stored) || hasUnsentWork(stored)) return

@@ -11,7 +11,7 @@ import { dropCoveredAlerts } from './caseMerge'
 import { isFinished } from './caseOutcome'
 import { replaceList } from './caseRows'
 import { rowsNow, SENT_LIST_NAMES } from './caseState'
-import { leftOut } from './leftOut'
+import { allLeftOut } from './leftOut'
 
 /*
  * Two officers may have one traveller's case open, and one of them finishes it. That outcome stands: what the
@@ -52,13 +52,13 @@ const KEPT_FIELDS = [
  * Lays the ending that the server holds over this device's case, with its lists, its referral and its alert. Tells
  * whether it lacks a finding that was made here.
  */
-export async function followEnding(caseUuid: string, answer: ServerCaseCopy): Promise<boolean> {
+export async function storeEnding(caseUuid: string, answer: ServerCaseCopy): Promise<boolean> {
   const { fields, lists } = partsOf(answer)
   const stores = [STORES.SECONDARY_SCREENINGS, ...CASE_ROW_STORES, STORES.NOTIFICATIONS, STORES.ALERTS]
   return inTransaction(stores, 'The finished case was not taken over', async (transaction) => {
     const stored = await transaction.get(STORES.SECONDARY_SCREENINGS, caseUuid)
     if (!stored) return false
-    const { left_out, hasFindings } = leftOut(stored, await rowsNow(transaction, caseUuid), answer)
+    const { left_out, hasFindings } = allLeftOut(stored, await rowsNow(transaction, caseUuid), answer)
     const kept = Object.fromEntries(KEPT_FIELDS.map((field) => [field, stored[field]]))
     const copy = asServerCopy({ ...fields, ...kept }) as SecondaryCase
     const record_version = Math.max(nextVersion(stored), versionOf(copy))

@@ -60,7 +60,7 @@ const isFeverish = ({ temperature_value, temperature_unit }: CaseState): boolean
   (toCelsius(temperature_value, temperature_unit) ?? 0) >= FEVER_C
 
 /** What an ending lacks, and whether somebody had found any of it. `rows` are the case's lists as they are stored. */
-export function leftOut(stored: SecondaryCase, rows: CaseLists, answer: ServerCaseCopy) {
+export function allLeftOut(stored: SecondaryCase, rows: CaseLists, answer: ServerCaseCopy) {
   const there = toldState(answer)
   const saved = stateOf(stored, rows)
   const base = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : saved)
@@ -90,7 +90,7 @@ export const typedLeftOut = (
   officers: readonly number[],
   ending: object,
 ) =>
-  leftOut(
+  allLeftOut(
     { form_draft: Object.fromEntries(officers.map((id) => [id, drafts![id]!])) } as SecondaryCase,
     UNTOUCHED as CaseLists,
     ending as ServerCaseCopy,

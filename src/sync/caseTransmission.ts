@@ -11,7 +11,7 @@ import { serverIdOf } from '@/db/serverCopy'
 import { buildCaseSyncPayload, type CaseBodyOptions, type CasePayload } from '@/records/caseBody'
 import type { ServerCaseCopy } from '@/records/caseCopy'
 import { buildCaseHeaderBody } from '@/records/caseHeaderBody'
-import { isWrittenOver, layUnder } from '@/records/caseMerge'
+import { isWrittenOver, rebaseCase } from '@/records/caseMerge'
 import { isFinished } from '@/records/caseOutcome'
 import { isOwnEnding } from '@/records/followedCase'
 import { SENT_LIST_NAMES, stateOf, UNTOUCHED, type CaseState } from '@/records/caseState'
@@ -138,7 +138,7 @@ async function send(
   requests: CaseTransmission['requests'],
   isFirstTry: boolean,
 ): Promise<CaseUploadOutcome | Joined | Retry> {
-  const seen = await caseThere(sent, sender, requests)
+  const seen = await findOrOpenCase(sent, sender, requests)
   if (seen.kind !== 'there') return seen
   const there = seen.data
   if (there.client_uuid !== sent.client_uuid) {
@@ -146,7 +146,7 @@ async function send(
     return { kind: 'joined', first: there.client_uuid }
   }
   if (isFinished(there) && !isIncomplete(sent, there)) return followFinished(sent, there)
-  const laid = await layUnder(sent, there)
+  const laid = await rebaseCase(sent, there)
   if (!laid) return { kind: 'retry', outcome: { kind: 'unsent', why: 'sent meanwhile' } }
   // Whatever becomes of the upload: the next one finds nothing new any more.
   tellOfColleague(laid)
@@ -168,7 +168,7 @@ function countTroubles(caseUuid: string, seen: Look<unknown>): number {
 type CaseThere = Extract<Look<ServerCaseCopy>, { kind: 'there' }>
 
 /** The case as the server shows it, opened there where it has none, or why nothing goes out. */
-async function caseThere(
+async function findOrOpenCase(
   sent: SecondaryCase,
   sender: CaseSender,
   requests: CaseTransmission['requests'],
@@ -189,10 +189,10 @@ async function caseThere(
   const first = await findFirstCase(sent)
   if (first.kind === 'there') return first
   if (first.kind === 'unheard') return unheard(sent, 'header', first)
-  return openOnServer(sent, sender, requests)
+  return sendHeader(sent, sender, requests)
 }
 
-async function openOnServer(
+async function sendHeader(
   sent: SecondaryCase,
   { userId, beside, onStep }: CaseSender,
   requests: CaseTransmission['requests'],

@@ -21,7 +21,7 @@ import type {
 } from '@/db/recordTypes'
 import { STORE_NAMES, STORE_KEY_PATHS } from '@/db/schema'
 import { storeCaseItems, type ServerCaseCopy } from '@/records/caseCopy'
-import { layUnder } from '@/records/caseMerge'
+import { rebaseCase } from '@/records/caseMerge'
 import { saveCase } from '@/records/caseSave'
 import { captureScreening, voidScreening, type Capture } from '@/records/primaryScreening'
 import { transmitCase } from './caseTransmission'
@@ -673,7 +673,7 @@ it('takes no entry back with a look that is older than what an officer of anothe
   signedIn = findAccount(server.database, 'screener')!
   letMinutesPass(1)
   await flushAll()
-  await layUnder(asked, there as ServerCaseCopy)
+  await rebaseCase(asked, there as ServerCaseCopy)
   expect(await caseNow(record.client_uuid)).toMatchObject(fields)
 })
 

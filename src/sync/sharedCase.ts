@@ -8,12 +8,12 @@ import { STORES } from '@/db/schema'
 import { hasUnsentWork, serverIdOf } from '@/db/serverCopy'
 import { isRestored, storeCaseCopy, type ServerCaseCopy } from '@/records/caseCopy'
 import { CASE_LISTS } from '@/records/caseFields'
-import { joinCases, layUnder, type LaidCase } from '@/records/caseMerge'
+import { joinCases, rebaseCase, type LaidCase } from '@/records/caseMerge'
 import { draftersOf, officerOf } from '@/records/caseOfficers'
 import { isFinished } from '@/records/caseOutcome'
-import { sendCaseAgain } from '@/records/caseSave'
+import { queueCaseAgain } from '@/records/caseSave'
 import { casesOfReferral, type NamedReferral } from '@/records/casesOfReferral'
-import { followEnding, isOwnEnding } from '@/records/followedCase'
+import { isOwnEnding, storeEnding } from '@/records/followedCase'
 import { noteForOfficer, noteFound, noteOvertaken } from './caseNotices'
 import { readCaseThere } from './caseOnServer'
 import { emitSyncEvent } from './events'
@@ -68,7 +68,7 @@ export const refreshCase = (caseUuid: string, isOpen = true): Promise<SecondaryC
     if (there.kind !== 'there') return null
     if (isFinished(there.data)) await followFinished(stored, there.data, isOpen)
     else if (isUpToDate(stored)) await takeCaseCopy(there.data)
-    else tellOfColleague(await layUnder(stored, there.data))
+    else tellOfColleague(await rebaseCase(stored, there.data))
     return dbGet(STORE, caseUuid)
   })
 
@@ -85,10 +85,10 @@ export async function takeCaseCopy(copy: ServerCaseCopy, referralUuid?: string):
   const { client_uuid: caseUuid } = copy
   const before = await dbGet(STORE, caseUuid)
   if (before && isFinished(copy) && !hasUnsentWork(before) && draftersOf(before).length)
-    return tellOvertaken(before, await followEnding(caseUuid, copy))
+    return tellOvertaken(before, await storeEnding(caseUuid, copy))
   // A restored server gets back what it has lost of an officer's work here.
   if (before?.saved_by_user_ids && isRestored(copy, before) && !isJustSent(before))
-    await sendCaseAgain(caseUuid)
+    await queueCaseAgain(caseUuid)
   const [symptoms, exposures] = await Promise.all(
     [CASE_LISTS.symptoms, CASE_LISTS.exposures].map((store) =>
       dbGetByIndex(store, 'secondary_screening_id', caseUuid),
@@ -142,7 +142,7 @@ export async function followFinished(
   const isOvertaken = !isOwnEnding(now, there)
   // A refusal tells that it is closed, and nothing of how it ended.
   const isTold = isOvertaken && there.final_disposition !== undefined
-  const hasFindings = isTold && (await followEnding(client_uuid, there))
+  const hasFindings = isTold && (await storeEnding(client_uuid, there))
   if (!isTold)
     await patchRecord(STORE, client_uuid, null, (stored) => ({
       ...answered(stored),

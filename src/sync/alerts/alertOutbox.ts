@@ -34,7 +34,7 @@ import {
 } from './alertRequest'
 import {
   ALERT_LOST,
-  isProposed,
+  comesWithClosing,
   isSoAlready,
   lookAtAlert,
   lost,
@@ -251,7 +251,7 @@ async function sendNow(write: QueuedAlertWrite): Promise<FirstAnswer> {
     if (!isOver(answer)) return answer
     const judged = readQueuedWrite(write.id) ?? write
     // The wizard has gone by now: what was entered there can be read with the refusal.
-    const isToBeRead = isProposed(write) || (write.kind === 'close' && !speaksOfClosed(answer))
+    const isToBeRead = comesWithClosing(write) || (write.kind === 'close' && !speaksOfClosed(answer))
     if (isToBeRead && !answer.ok) noteRefusal(judged, reasonOf(answer))
     await settle(judged, answer)
     return answer

@@ -224,7 +224,7 @@ export const timesDone = (
   ).length ?? 0
 
 /** What the close wizard records belongs to its closing: it stands or falls with it. */
-export const isProposed = ({ body }: AlertWrite): boolean => (body as CaseOutcome).source === 'WIZARD'
+export const comesWithClosing = ({ body }: AlertWrite): boolean => (body as CaseOutcome).source === 'WIZARD'
 
 function objectionTo(write: AlertWrite, file: CaseFile, all: Compared): string | null {
   const { own, there } = all.alert
@@ -233,7 +233,7 @@ function objectionTo(write: AlertWrite, file: CaseFile, all: Compared): string |
   // It had arrived, and a colleague who saw it has put things back as they were.
   if (write.was_sent && timesDone(file, write) > (write.seen?.times ?? Infinity))
     return 'Somebody else has decided otherwise meanwhile: look at the alert first.'
-  const { objections } = DECISIONS[isProposed(write) ? 'close' : write.kind] ?? {}
+  const { objections } = DECISIONS[comesWithClosing(write) ? 'close' : write.kind] ?? {}
   return objections?.find(([test]) => test(all))?.[1] ?? null
 }
 
@@ -310,7 +310,7 @@ export async function prepareWrite(
 
   const all = compared(write, file)
   // Where a colleague was quicker to close it, the server's refusal has the note kept.
-  if ((write.was_sent || isProposed(write)) && isSoAlready(write, file) && !missingNote(write, file))
+  if ((write.was_sent || comesWithClosing(write)) && isSoAlready(write, file) && !missingNote(write, file))
     return { answer: { ok: true, status: 200, body: null } }
   if (followup_uuid && followupId && all.followup.there.id == null)
     return { answer: refused('The server no longer has this follow-up.') }

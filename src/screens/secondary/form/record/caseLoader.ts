@@ -24,7 +24,7 @@ import {
 } from '../symptoms/symptomRows'
 import { holdCase } from './caseUpload'
 import { draftNameOf, draftOf, formNow, holdShown, layOver, type StoredDraft } from './formDraft'
-import { activeOfficer } from './caseOfficer'
+import { activeOfficer } from './activeOfficer'
 
 function isOfAnotherPoe({ notification }: CaseFormState): boolean {
   const user = readSignedInUser()

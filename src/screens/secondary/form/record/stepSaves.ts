@@ -17,7 +17,7 @@ import { profileToCase, temperatureToCase } from '../profile/profileFields'
 import { buildSymptomRecords, ensureSymptomRows, isTemperatureSound } from '../symptoms/symptomRows'
 import { holdCase } from './caseUpload'
 import { forgetDraftName, partsNow, takeDraft, type FormDraft } from './formDraft'
-import { activeOfficer, SESSION_EXPIRED } from './caseOfficer'
+import { activeOfficer, SESSION_EXPIRED } from './activeOfficer'
 
 const NOT_SAVED = 'Could not save. Please try again.'
 
