@@ -100,7 +100,7 @@ async function transmit(caseUuid: string, sender: CaseSender): Promise<CaseTrans
   return ended(last)
 }
 
-/** On the server the case is no longer as it was read: all begins again. `outcome` holds when that goes on. */
+/** On the server the case is no longer as it was read: all begins again. `outcome` is told after the last try. */
 interface Retry {
   kind: 'retry'
   outcome: CaseUploadOutcome
@@ -192,16 +192,15 @@ async function findOrOpenCase(
   return sendHeader(sent, sender, requests)
 }
 
+/** Opens the case there; all else that is known of it follows. */
 async function sendHeader(
   sent: SecondaryCase,
   { userId, beside, onStep }: CaseSender,
   requests: CaseTransmission['requests'],
 ): Promise<CaseThere | CaseUploadOutcome | Retry> {
   onStep?.('header')
-  const { client_uuid } = sent
-  // Should the answer get lost, colleagues may have worked on the case before it is opened here again.
-  const isOpenedAgain = Boolean(sent.sent)
-  // A new one holds nothing of what was lost. One that is there after all may have what went out last.
+  const { client_uuid, sent: sentBefore } = sent
+  // Should the answer get lost, this may be there: of a new case nothing yet, of an older one what went out last.
   await patchRecord(STORE, client_uuid, null, (stored) => ({
     ...stored,
     sent: merge(stored.base, stored.sent ?? UNTOUCHED, UNTOUCHED),
@@ -233,7 +232,8 @@ async function sendHeader(
   const opened = { id: outcome.id, server_id: outcome.id, base: undefined, sent: undefined }
   await patchRecord(STORE, client_uuid, null, (stored) => ({ ...stored, ...opened }))
   emitSyncEvent('secondary-phase1', { client_uuid, server_id: outcome.id })
-  const found = isOpenedAgain ? await readCaseThere({ ...sent, ...opened }) : null
+  // Sent before, it may have been there all the while, and colleagues at work on it.
+  const found = sentBefore ? await readCaseThere({ ...sent, ...opened }) : null
   if (found?.kind === 'there') return found
   return { kind: 'there', data: { client_uuid, id: outcome.id, case_status: 'OPEN' } }
 }
