@@ -28,10 +28,10 @@ import { versionOf } from './recordVersion'
  * edited since and goes out again, one from elsewhere is a copy of the server's and never does.
  */
 export function hasUnsentWork(record: SyncFields & { device_id?: string | null }): boolean {
-  const { sync_status, device_id, last_synced_record_version: sent } = record
+  const { sync_status, device_id, last_synced_record_version: sentVersion } = record
   if (sync_status !== 'SYNCED') return true
   const isFromElsewhere = Boolean(device_id) && device_id !== getDeviceId()
-  return (sent ?? (isFromElsewhere ? Infinity : 0)) < (record.record_version ?? 0)
+  return (sentVersion ?? (isFromElsewhere ? Infinity : 0)) < (record.record_version ?? 0)
 }
 
 /**

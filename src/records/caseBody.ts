@@ -46,13 +46,12 @@ const fallbackOf = (field: CaseField): unknown => {
   if (field === 'traveler_gender') return 'UNKNOWN'
   return CASE_FIELDS[field] === 'flag' ? 0 : null
 }
-const known = rulesOf(fallbackOf)
 const stored = rulesOf((field) => (CASE_FIELDS[field] === 'vaccination' ? 'UNKNOWN' : fallbackOf(field)))
 
 const RULES: Readonly<Record<CaseBodyOptions['codes'], Rules>> = {
   stored,
   checked: {
-    ...known,
+    ...rulesOf(fallbackOf),
     // Without a value the member is left out, and the server keeps the status it has.
     case_status: (value) => (value === null ? null : checkedCode('case_status', value, undefined)),
     traveler_gender: checked('traveler_gender', 'UNKNOWN'),

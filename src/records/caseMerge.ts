@@ -111,7 +111,7 @@ const withLost = (known: CaseState, there: CaseState): CaseState =>
 
 /**
  * Lays what the server holds of a case under what was changed here. `asked` is the case as it was stored when the
- * server was asked: null where it has been sent from another tab since, or is gone.
+ * server was asked. Gives null where it has been sent from another tab since, or is gone.
  */
 export function rebaseCase(asked: SecondaryCase, answer: ServerCaseCopy): Promise<LaidCase | null> {
   const { client_uuid: caseUuid } = asked
@@ -130,8 +130,8 @@ export function rebaseCase(asked: SecondaryCase, answer: ServerCaseCopy): Promis
       if (!stored || isSentSince) return null
       const rows = await rowsNow(transaction, caseUuid)
       const mine = stateOf(stored, rows)
-      const held = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : mine)
-      const known = await withProposed(transaction, stored, held, mine, there)
+      const was = (stored.base as CaseState | null) ?? (hasUnsentWork(stored) ? UNTOUCHED : mine)
+      const known = await withProposed(transaction, stored, was, mine, there)
       // Nobody has written to it since it was last shown here whole.
       const isOutdated = Boolean(answer.updated_at) && answer.updated_at! <= (stored.shown_since ?? '')
       const theirs = isRestored(answer, stored)
@@ -146,6 +146,7 @@ export function rebaseCase(asked: SecondaryCase, answer: ServerCaseCopy): Promis
           ...stored,
           ...(answer.id && { id: answer.id, server_id: answer.id }),
           base: { ...base, ...there },
+          // Noted before it goes out: a look alone sends nothing, and the next one finds none of it there.
           sent: merged,
           is_partial: (stored.is_partial && !isWhole) || undefined,
           told_version: Number(answer.record_version) || stored.told_version,
@@ -199,8 +200,8 @@ async function layOnFirst(
   const rows = await rowsNow(transaction, first.client_uuid)
   const there = stateOf(first, rows)
   const mine = stateOf(own, await rowsNow(transaction, own.client_uuid))
-  const held = (own.base as CaseState | null) ?? UNTOUCHED
-  const base = await withProposed(transaction, own, held, mine, there)
+  const was = (own.base as CaseState | null) ?? UNTOUCHED
+  const base = await withProposed(transaction, own, was, mine, there)
   const merged = merge(base, mine, withLost(base, there))
   const changed = {
     ...first,

@@ -147,11 +147,11 @@ async function requestVoid(
   sender: ScreeningSender = {},
 ): Promise<UploadOutcome> {
   const confirmed = isCopy(screening) ? await confirmNumber(STORE, screening) : null
-  const sent = confirmed ?? (await upload(screening, sender))
+  const uploaded = confirmed ?? (await upload(screening, sender))
   // A server may refuse what it has already: then its number will do, where it shows this very record there.
-  const known = isLasting(sent) ? serverIdOf(screening) : null
+  const known = isLasting(uploaded) ? serverIdOf(screening) : null
   const isShown = known && (await lookByNumber(STORE, screening)).kind === 'there'
-  const there = isShown ? { kind: 'stored' as const, id: known } : sent
+  const there = isShown ? { kind: 'stored' as const, id: known } : uploaded
   if (there.kind !== 'stored') return there
   const { id } = there
   // Should the void fail, the device still knows that the server has the record.

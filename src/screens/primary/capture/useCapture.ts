@@ -6,7 +6,7 @@ import { dbGet } from '@/db/operations'
 import { STORES } from '@/db/schema'
 import { t, tWith } from '@/i18n/displayLanguage'
 import { hapticCritical, hapticError, hapticSuccess, hapticWarning } from '@/plugins/haptics'
-import { captureScreening as store, type Capture } from '@/records/primaryScreening'
+import { captureScreening as storeCapture, type Capture } from '@/records/primaryScreening'
 import { tavrinError } from '@/ui/toast'
 import { toCapture, type CaptureForm } from './captureForm'
 import { screeningObstacle } from './captureOfficer'
@@ -80,7 +80,7 @@ export function useCapture({ form, error, showName, afterSave }: CaptureSteps) {
     form.values.uuid = newUuid()
     let capture: Capture
     try {
-      capture = await store(officer, toCapture(form))
+      capture = await storeCapture(officer, toCapture(form))
     } catch (failure) {
       console.error('[PS] captureScreening', failure)
       return report(

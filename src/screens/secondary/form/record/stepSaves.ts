@@ -28,7 +28,7 @@ export function goToStep(state: CaseFormState, step: StepNumber): void {
 
 export interface CaseChanges extends Pick<CaseSave, 'fields' | 'lists' | 'referral' | 'alert'> {
   /** The parts of the form that are stored with it; the others are kept as a draft. */
-  stored?: Partial<FormDraft>
+  parts?: Partial<FormDraft>
 }
 
 export interface StepSaves {
@@ -117,7 +117,7 @@ export function createStepSaves(
     if (!held) throw new Error('No case is open')
     const changed = changes()
     if (!changed) return null
-    const { stored: parts, fields, ...rest } = changed
+    const { parts, fields, ...rest } = changed
     // What is stored is no change any more: a colleague may make something else of it.
     const shown = { ...state.shown, ...parts }
     const form_draft = parts && takeDraft(state, shown)
@@ -173,14 +173,7 @@ export function createStepSaves(
         const saved = await save(() => ({
           fields: { ...profileToCase(state), case_status: 'IN_PROGRESS' },
           lists: { travel_countries: state.travelCountries.filter(({ country_code }) => country_code) },
-          stored: partsNow(
-            state,
-            'profile',
-            'otherPurpose',
-            'airlineChoice',
-            'infantMode',
-            'travelCountries',
-          ),
+          parts: partsNow(state, 'profile', 'otherPurpose', 'airlineChoice', 'infantMode', 'travelCountries'),
         }))
         if (!saved) return
         goToStep(state, 2)
@@ -198,7 +191,7 @@ export function createStepSaves(
         const saved = await save(() => ({
           fields: { ...temperatureToCase(state), case_status: 'IN_PROGRESS' },
           lists: { symptoms: buildSymptomRecords(state) },
-          stored: partsNow(state, 'vitals', 'symptoms', 'otherSymptom'),
+          parts: partsNow(state, 'vitals', 'symptoms', 'otherSymptom'),
         }))
         if (!saved) return
         startUpload()
