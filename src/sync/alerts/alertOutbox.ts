@@ -70,7 +70,7 @@ export function enqueueAlertWrite(write: AlertWrite): boolean {
   return isKept
 }
 
-/** Sends a write that is not kept: now or not at all. */
+/** Tries once to send a write, and keeps nothing of it: the queue does that for its own. */
 export async function sendOnce(write: AlertWrite, whenSent = () => {}): Promise<AlertAnswer> {
   const prepared = await prepareWrite(write)
   if ('answer' in prepared) return prepared.answer
