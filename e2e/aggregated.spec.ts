@@ -76,7 +76,7 @@ test('a half-typed column waits with its own template', async ({ page }) => {
   await expect(key).toHaveValue('ferry_crew')
 })
 
-test('a column that is being added can no longer be given up', async ({ page }) => {
+test('whoever has left a column while it was being added hears that it was not', async ({ page }) => {
   let answer = () => {}
   const answered = new Promise<void>((resolve) => (answer = resolve))
   await page.route('**/columns?*', async (route) => {
@@ -84,13 +84,17 @@ test('a column that is being added can no longer be given up', async ({ page }) 
     await route.abort()
   })
   await openAs(page, 'national_admin', '/admin/aggregated-templates')
-  await page.getByRole('button', { name: '+ Add column' }).click()
   const sheet = page.locator('ion-modal.show-modal')
+  const addColumn = () => page.getByRole('button', { name: '+ Add column' }).click()
+  await addColumn()
   await sheet.getByLabel('Key (machine name)').fill('ferry_crew')
   await sheet.getByLabel('Label').fill('Ferry crew')
   await sheet.getByRole('button', { name: 'Add column' }).click()
-  for (const way of ['Cancel', 'Close'])
-    await expect(sheet.getByRole('button', { name: way, exact: true })).toBeDisabled()
+  await sheet.getByRole('button', { name: 'Cancel' }).click()
+  await expect(sheet).toHaveCount(0)
+  await addColumn()
+  await expect(sheet).toBeVisible()
   answer()
-  await expect(sheet.getByRole('button', { name: 'Cancel' })).toBeEnabled()
+  await expect(page.getByText('Ferry crew: Add failed')).toBeVisible()
+  await expect(sheet.getByRole('alert')).toHaveCount(0)
 })

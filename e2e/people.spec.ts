@@ -22,7 +22,7 @@ test('an officer finds a colleague, looks at the own profile and signs out', asy
   await expect(signInCard(page)).toBeVisible()
 })
 
-test('a contact that is being saved can no longer be given up', async ({ page }) => {
+test('a contact that is being saved can be left, and does not close the next one', async ({ page }) => {
   await openAs(page, 'poe_admin', '/admin/poe-contacts')
   const name = `Grace Moyo ${Date.now()}`
   let answer = () => {}
@@ -31,14 +31,19 @@ test('a contact that is being saved can no longer be given up', async ({ page })
     if (route.request().method() === 'POST') await answered
     await route.continue()
   })
-  await page.getByRole('button', { name: 'Add contact', exact: true }).click()
+  const addContact = () => page.getByRole('button', { name: 'Add contact', exact: true }).click()
+  await addContact()
   const sheet = page.locator('ion-modal.show-modal')
   await sheet.getByLabel('Full name').fill(name)
   await sheet.getByLabel('Phone', { exact: true }).fill('+990991000000')
   await sheet.getByRole('button', { name: 'Save contact' }).click()
-  for (const way of ['Cancel', 'Close'])
-    await expect(sheet.getByRole('button', { name: way, exact: true })).toBeDisabled()
-  answer()
+  await sheet.getByRole('button', { name: 'Close', exact: true }).click()
   await expect(sheet).toHaveCount(0)
+  await addContact()
+  await sheet.getByLabel('Full name').fill('Ada Merrow')
+  answer()
+  await expect(page.getByText('Saved', { exact: true })).toBeVisible()
+  await expect(sheet.getByLabel('Full name')).toHaveValue('Ada Merrow')
+  await sheet.getByRole('button', { name: 'Cancel' }).click()
   await expect(page.getByRole('article').filter({ hasText: name })).toBeVisible()
 })

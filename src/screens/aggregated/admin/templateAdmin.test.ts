@@ -118,6 +118,14 @@ it('sends changes to the template that is shown, though another one failed to op
   expect([held()?.status, other.held()?.status]).toEqual(['RETIRED', 'PUBLISHED'])
 })
 
+it('stays with the template that was chosen while a column was on its way', async () => {
+  const other = await opened()
+  const { admin } = await opened()
+  const adding = admin.addColumn({ ...emptyColumn(), column_key: 'bicycles', column_label: 'Bicycles' })
+  await admin.loadTemplate(other.id)
+  expect([await adding, admin.template?.id]).toEqual([null, other.id])
+})
+
 it('changes the one text that was changed, and sends nothing where a field was only left', async () => {
   const mine = await opened()
   const theirs = await opened()

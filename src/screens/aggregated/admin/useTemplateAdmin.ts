@@ -273,7 +273,8 @@ export function useTemplateAdmin({ tell, ask, tellReplaced, isAdmin }: Callers) 
     const failure = userApiFailure(answer, t('Add failed'))
     // A key that was free a moment ago was taken by this very request, whose first answer got lost.
     if (failure && (isKnown || answer?.status !== 409)) return failure
-    await loadTemplate(shown.id)
+    // Another template may be chosen by now.
+    if (selectedId.value === shown.id) await loadTemplate(shown.id)
     tell(t('Column added'), 'success')
     return null
   }

@@ -20,8 +20,9 @@ type Contacts = ReturnType<typeof useContacts>
 /** The form for one contact, new or known. Each opening starts it afresh. */
 export function useContactEditor({ contacts, figures, saveContact }: Contacts, filters: ContactFilters) {
   const isOpen = ref(false)
-  const isSaving = ref(false)
   const form = ref<ContactForm>(emptyContactForm())
+  /** The form that is on its way: the officer may have gone on to another contact. */
+  const saving = shallowRef<ContactForm | null>(null)
   const fault = shallowRef<Outcome | null>(null)
   const bundle = usePoeBundle()
   const poes = computed(() => bundle.value?.poes ?? [])
@@ -65,6 +66,8 @@ export function useContactEditor({ contacts, figures, saveContact }: Contacts, f
   }
 
   function openEditContact(contact: ListedContact): void {
+    // The list does not hold yet what is on its way: that form goes on.
+    if (saving.value?.id === contact.id) return open(saving.value, contact)
     const filled = formOf(contact)
     const province_code = regionOfPlace(poes.value, filled.country_code, filled.district_code)
     open({ ...filled, province_code }, contact)
@@ -75,16 +78,15 @@ export function useContactEditor({ contacts, figures, saveContact }: Contacts, f
 
   /** The report of a save; a failure is kept beside the form, which stays as it is. */
   async function save(): Promise<Outcome | null> {
-    if (isSaving.value) return null
+    if (saving.value) return null
     fault.value = null
-    isSaving.value = true
-    const saved = form.value
+    const saved = (saving.value = form.value)
     const outcome = await saveContact(saved, seen)
-    isSaving.value = false
-    // The officer may have gone on to another contact meanwhile.
+    saving.value = null
     if (form.value === saved) {
-      if (outcome.done) isOpen.value = false
-      else fault.value = outcome
+      // Closed meanwhile, a refused one comes back with what was typed.
+      isOpen.value = !outcome.done
+      if (!outcome.done) fault.value = outcome
     }
     return outcome
   }
@@ -97,7 +99,7 @@ export function useContactEditor({ contacts, figures, saveContact }: Contacts, f
     isChanged,
     discard: () => void (isOpen.value = false),
     isOpen,
-    isSaving,
+    saving,
     form,
     fault,
     poes,

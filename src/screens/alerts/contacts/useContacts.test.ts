@@ -3,7 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
+import { enterScreen } from '@/testing/byChance'
 import { emptyContactForm, formOf } from './contactForm'
+import { useContactEditor } from './useContactEditor'
 import { useContacts, useSystemUsers } from './useContacts'
 
 const dataDir = mkdtempSync(join(tmpdir(), 'contacts-'))
@@ -162,5 +164,34 @@ it('lists what an officer has saved also where he comes back before it has arriv
   await store.loadContacts()
   // From an older list, taking the number back would be no change.
   expect(store.contacts.value).toMatchObject([{ phone: '2' }])
+  await store.deleteContact(seen!)
+})
+
+it('goes on with the form of a contact that is closed and opened again while it is being saved', async () => {
+  signedIn = SUPERVISOR
+  const store = useContacts()
+  const place = { country_code: 'QL', district_code: 'Orvane City', poe_code: 'QL-ORVANECI-001' }
+  await store.saveContact({ ...emptyContactForm(), ...place, full_name: 'Grace Moyo', phone: '1' })
+  const { editor } = enterScreen(() => ({
+    editor: useContactEditor(store, { district: '', poe: '' } as never),
+  }))
+  const [seen] = store.contacts.value
+  editor.openEditContact(seen!)
+  editor.form.value.phone = '2'
+  const saving = editor.save()
+  editor.discard()
+  editor.openNewContact()
+  editor.openEditContact(seen!)
+  expect(editor.form.value.phone).toBe('2')
+  await saving
+  expect([editor.isOpen.value, store.contacts.value[0]?.phone]).toEqual([false, '2'])
+
+  editor.openEditContact(store.contacts.value[0]!)
+  editor.form.value.phone = '3'
+  server.controls!.disturb({ path: '/poe-contacts', method: 'PATCH', status: 503 })
+  const refused = editor.save()
+  editor.discard()
+  await refused
+  expect([editor.isOpen.value, editor.form.value.phone]).toEqual([true, '3'])
   await store.deleteContact(seen!)
 })
