@@ -76,16 +76,18 @@ function isSummaryInScope(summary: SelfScreeningSummary, user: ScopedUser): bool
   )
 }
 
+/** Those of one moment stay as they stand. */
+export const newestFirst = (summaries: readonly SelfScreeningSummary[]): SelfScreeningSummary[] =>
+  [...summaries].sort((one, other) => {
+    const [left, right] = [one.created_at ?? '', other.created_at ?? '']
+    return left === right ? 0 : left < right ? 1 : -1
+  })
+
 /** The summaries that the signed-in officer may see, the newest first. */
 export async function readCachedSummaries(): Promise<SelfScreeningSummary[]> {
   const user = readSignedInUser()
   const stored = await dbGetAll(STORES.SELF_SCREENINGS_CACHE).catch(() => [])
-  return stored
-    .filter((summary) => isSummaryInScope(summary, user))
-    .sort((one, other) => {
-      const [left, right] = [one.created_at ?? '', other.created_at ?? '']
-      return left === right ? 0 : left < right ? 1 : -1
-    })
+  return newestFirst(stored.filter((summary) => isSummaryInScope(summary, user)))
 }
 
 export async function readCachedSummary(reference: string): Promise<SelfScreeningSummary | null> {

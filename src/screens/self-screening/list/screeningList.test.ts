@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startServer, type RunningServer } from '@server/app'
-import { issuePass } from '@server/domain/selfScreenings'
+import { issuePass, selfScreeningsOf } from '@server/domain/selfScreenings'
 import type { SelfScreeningSummary } from '@/db/selfScreeningRecord'
 import { createScreeningDetail } from '../detail/screeningDetail'
 import { computeLocalKpis, filterSummaries, NO_FILTER } from './listRules'
@@ -19,8 +19,13 @@ beforeAll(async () => {
   vi.stubGlobal('SERVER_URL', `${server.address}/api`)
   vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify(signedIn) })
   // The three at high risk are the oldest: they lie on the last page.
-  for (let at = 0; at < 120; at += 1)
-    issuePass(server.database, HERE, { full_name: `Traveller ${at}`, risk_band: at < 3 ? 'HIGH' : 'LOW' })
+  for (let at = 0; at < 120; at += 1) {
+    const isOld = at < 3
+    const declared = { full_name: `Traveller ${at}`, risk_band: isOld ? 'HIGH' : 'LOW' }
+    const issued = issuePass(server.database, HERE, declared)
+    const created_at = isOld ? '2026-03-01 08:00:00' : issued.created_at
+    server.database.write(selfScreeningsOf(server.database).change({ ...issued, created_at }))
+  }
 })
 afterAll(async () => {
   await server.close()
@@ -69,7 +74,11 @@ test('a filter finds what the device keeps while the server is silent, and the n
   expect([rows.value.length, isToAsk.value]).toEqual([0, true])
   await followFilter()
   expect([rows.value.length, isToAsk.value]).toEqual([3, false])
-  server.controls!.disturb({ path: '/self-screenings', drop: 'before' })
+  server.controls!.disturb({ path: '/self-screenings', drop: 'before', times: 2 })
+  filter.risk = null
+  await followFilter()
+  // What was found stands among the others again.
+  expect(rows.value.slice(-3).map(({ risk_band }) => risk_band)).toEqual(['HIGH', 'HIGH', 'HIGH'])
   filter.risk = 'LOW'
   await followFilter()
   expect([rows.value.length >= 50, list.isReachable]).toEqual([true, false])
@@ -95,10 +104,11 @@ test('what the officer has decided is listed although the list cannot be loaded 
 test('without a server the device shows what it keeps, to its own officer only', async () => {
   const { list, rows, figures, reload } = createScreeningList()
   await reload()
+  const listed = rows.value.map(({ public_ref }) => public_ref)
   server.controls!.disturb({ path: '/self-screenings', drop: 'before', times: 3 })
   await reload()
   expect([list.isReachable, list.hasMore]).toEqual([false, false])
-  expect(rows.value.length).toBeGreaterThanOrEqual(50)
+  expect(rows.value.slice(0, 50).map(({ public_ref }) => public_ref)).toEqual(listed)
   expect(figures.value.total).toBe(120)
 
   signedIn = { id: 8, role_key: 'SCREENER', poe_code: 'QL-AMBREL-001' }

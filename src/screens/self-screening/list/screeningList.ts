@@ -3,7 +3,7 @@ import { readSignedInUser } from '@/access/session'
 import { listedIn } from '@/core/http'
 import type { SelfScreeningSummary } from '@/db/selfScreeningRecord'
 import { askSelfScreenings, readFlags } from '../requests'
-import { keepListed, readCachedSummaries } from '../summaries'
+import { keepListed, newestFirst, readCachedSummaries } from '../summaries'
 import {
   computeLocalKpis,
   filterSummaries,
@@ -51,10 +51,12 @@ export function createScreeningList() {
     Object.assign(list, { hasMore: false, page: 1 })
   }
 
-  /** The device's own rows while there are no others, and again when the server cannot be reached. */
+  /** The device's own rows while there are no others, and among those when the server cannot be reached. */
   async function showCached(): Promise<void> {
     const cached = await readCachedSummaries()
-    if (cached.length) rows.value = cached
+    // What is listed stays, and shows what the officer has decided since.
+    const known = new Map([...rows.value, ...cached].map((row) => [row.public_ref, row]))
+    rows.value = newestFirst([...known.values()])
     answeredFilter.value = null
     list.hasMore = false
   }
