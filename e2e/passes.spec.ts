@@ -11,7 +11,7 @@ async function enter(page: Page, name: string): Promise<void> {
   await button(page, 'Verify pass').click()
 }
 
-test('a pass is checked, its traveller recorded once, and the list knows', async ({ page }) => {
+test('a pass is checked, its traveller recorded once, and the list knows', async ({ page, context }) => {
   await openAs(page, 'poe_secondary', '/self-screening/scan')
   await enter(page, 'revoked')
   await expect(page.getByText('Revoked', { exact: true }).first()).toBeVisible()
@@ -28,4 +28,10 @@ test('a pass is checked, its traveller recorded once, and the list knows', async
   await page.getByRole('button', { name: 'Self-screening list' }).click()
   const row = page.getByRole('article').filter({ hasText: 'Jonas Berg' })
   await expect(row).toContainText('Used')
+
+  await context.setOffline(true)
+  await page.getByPlaceholder('Search ref, name, POE…').fill('nobody')
+  await expect(page.getByText('There may be others.')).toBeVisible()
+  await button(page, 'Clear filters').click()
+  await expect(row).toBeVisible()
 })
